@@ -1,0 +1,56 @@
+// The run-time state and the configuration that the whole program and its modules share.
+#pragma once
+
+#include <cstdint>
+
+#include "core/export.h"
+#include "core/registry.h"
+#include "net/server.h"
+
+constexpr uint32_t module_interface_tag = 0x77ed27b5;
+
+struct auth_session;
+
+struct state {
+  uint32_t interface_tag = module_interface_tag;  // first: every module compares it
+  int quit = -1;                                  // -1 while running, then the exit code
+  int escape = 0;                                 // abort requests
+  int script_break = 0;
+  int events_queued = 0;
+  int framenum = 0;
+  int recordmode = 0;
+  int ticker = -1;
+  double realtimerecord = -1;
+  double frametime = 0;
+  double lastframetime = 0;
+  double input_timeout = -1;
+  tcp_server server;
+
+  resourcelist mouse, key, command, event, save, input;
+
+  const char* version = "1.0.3-1";
+  const char* build = "2013-02-14-2359-alpha";
+  const char* target = "libc23";
+  const char* personality = "zemtal";
+  char study_uid[65] = "";
+  char instance_uid[65] = "";
+  char user[32] = "mirel";
+  auth_session* session = nullptr;  // the default session
+
+  uint32_t volume_list_changes = 0;  // the change channel "CH_VOLLIST"
+  uint32_t volume_data_changes = 0;  // the change channel "CH_VOLDATA"
+};
+ZT_API state global_state;
+
+struct config {
+  int doubleclick_ms = 300;
+  int doubleclick_pixels = 3;
+  int output_options = 0;
+  double gamma = 1.0;
+  int window_border_x = 16, window_border_y = 40;
+  int window_offset_x = 0, window_offset_y = 0;
+  int threads = 4;
+  double fastrender_rate = 10.0;
+  int image_cache_mb = 2048;
+};
+ZT_API config global_config;

@@ -1,0 +1,58 @@
+// The command lock: whoever touches a table, a volume, a view or a variable holds it.
+//
+// The main thread holds it whenever it does anything and gives it up only while it waits for input;
+// connection threads take it around their commands. It is recursive, and fair: waiters get their turn in the
+// order in which they came, so a stream of frames or of commands cannot keep anybody out.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+class fair_recursive_lock {
+ public:
+  void lock();
+  void unlock();
+  bool held_by_this_thread() const;
+  // Is somebody waiting? The holder of a long batch may let them in between two commands.
+  bool contended() const;
+
+  // Gives the lock up completely, however often this thread holds it, and returns that count for `reclaim`.
+  int release_all();
+  void reclaim(int depth);
+
+ private:
+  struct waiter {
+    std::condition_variable woken;
+    bool owns = false;
+    waiter* next = nullptr;
+  };
+  void acquire(int depth);
+  void hand_over();
+
+  mutable std::mutex mutex_;  // guards the waiters; held for a moment only
+  waiter* first_ = nullptr;
+  waiter* last_ = nullptr;
+  bool taken_ = false;
+  std::atomic<std::thread::id> owner_{};
+  std::atomic<bool> contended_{false};
+  int depth_ = 0;  // touched by the owner only
+};
+
+fair_recursive_lock& command_lock();
+
+using command_guard = std::lock_guard<fair_recursive_lock>;
+
+// Lets other threads run commands for the life of this object (waiting for input, dialogs). Whatever the
+// caller held before may be gone afterwards: look it up again by name.
+class command_lock_break {
+ public:
+  command_lock_break() : depth_(command_lock().release_all()) {}
+  ~command_lock_break() { command_lock().reclaim(depth_); }
+  command_lock_break(const command_lock_break&) = delete;
+  command_lock_break& operator=(const command_lock_break&) = delete;
+
+ private:
+  int depth_;
+};

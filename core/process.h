@@ -1,0 +1,35 @@
+// Child processes. Every child is started with posix_spawn and an argument vector, and waited for by its own
+// number, so that its exit status is true; the parent's descriptors are close-on-exec everywhere.
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+#include <vector>
+
+struct child_process {
+  pid_t pid = -1;
+  int in = -1;   // write end of its standard input, when piped
+  int out = -1;  // read ends, when piped
+  int err = -1;
+};
+
+struct spawn_options {
+  bool pipe_in = false;
+  bool pipe_out = false;
+  bool pipe_err = false;
+  int in = -1;  // an open descriptor to use instead; -1 inherits
+  int out = -1;
+  int err = -1;
+};
+
+// False with errno set when the program cannot be started.
+bool spawn_process(const std::vector<std::string>& arguments, const spawn_options& options,
+                   child_process* child);
+// The wait status as waitpid gives it, -1 on failure. Closes what is still open of the child's pipes.
+int wait_process(child_process& child);
+// A child that nobody waits for: a reaper thread collects it by its number.
+void forget_process(const child_process& child);
+
+// As system(): the wait status, -1 when the interpreter cannot be started.
+int run_shell(const char* command_line);

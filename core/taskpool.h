@@ -1,0 +1,59 @@
+// Long-lived runner threads that carry out tasks grouped into missions.
+#pragma once
+
+#include <pthread.h>
+
+#include <cstdint>
+
+#include "core/export.h"
+
+struct mission;
+struct mission_controller;
+struct task;
+
+enum task_state { TASK_READY = 2, TASK_BEFORE = 3, TASK_RUNNING = 4, TASK_AFTER = 5, TASK_DONE = 6 };
+constexpr uint32_t TASKPOOL_OWNS_DATA = 0x1;
+
+using task_callback = void (*)(mission*, task*);
+
+struct task {
+  task* next;
+  task* previous;
+  struct mission* mission;
+  uint32_t flags;
+  void* data;
+  int state;
+  intptr_t words[3];  // free for the callbacks
+};
+
+struct mission {
+  mission* next;
+  mission* previous;
+  task* first_task;
+  task* last_task;
+  mission_controller* pool;
+  char name[32];
+  int total, running, done;
+  uint32_t flags;
+  void* data;
+  task_callback before;  // with the pool's lock held
+  task_callback run;     // without
+  task_callback after;   // with
+};
+
+ZT_API mission_controller* mission_controller_create(int runners);
+ZT_API int mission_controller_destroy(mission_controller* pool);
+ZT_API int taskpool_init(int workers);
+ZT_API int taskpool_exit();
+ZT_API mission* mission_create(const char* name);
+ZT_API task* task_create();
+ZT_API int mission_attach(mission* mission, mission_controller* pool);
+ZT_API int task_attach(task* task, mission* mission);
+ZT_API int mission_totop(mission* mission, mission_controller* pool);
+ZT_API int task_totop(task* task, mission* mission);
+ZT_API int mission_wait(mission* mission);
+ZT_API int mission_detach(mission* mission);
+ZT_API mission* mission_controller_wait_any(mission_controller* pool);
+ZT_API int mission_controller_wait_all(mission_controller* pool, int free_missions);
+ZT_API void mission_destroy(mission* mission);
+ZT_API void task_destroy(task* task);

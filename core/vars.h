@@ -1,0 +1,163 @@
+// The variable tree: every value that scripts, commands, widgets and modules share by name.
+//
+// A variable is a `varentry`, a group of variables a `var_scope`; structs and arrays own a scope, so the tree
+// nests. Entries either own their value or point at storage of the record that they publish (a view's zoom),
+// so that reading and writing the variable reads and writes the live field. The tree relies on the command
+// lock.
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+
+#include "core/export.h"
+
+struct cmd_context;
+struct func_error;
+struct var_scope;
+struct varentry;
+struct var_list;
+
+enum var_type : uint32_t {
+  VAR_VOID,
+  VAR_LINK,
+  VAR_INT,
+  VAR_DOUBLE,
+  VAR_STRING,
+  VAR_STRUCT,
+  VAR_ARRAY,
+  VAR_FUNCTION,
+  VAR_SCOPEPTR,
+};
+
+enum varentry_flags : uint32_t {
+  VAR_OWNS_STRING = 0x1,  // an assignment replaces the text by a fresh copy
+  VAR_OWNS_VALUE = 0x4,   // freed with the entry, never reallocated
+  VAR_OWNS_FUNCARG = 0x10000,
+  VAR_FUNCARG_IS_TEXT = 0x20000,  // may be duplicated when the function is assigned
+};
+
+// What a script function looks like. It leaves its result in `result_scope` under `result_name` and returns
+// that entry, or returns an existing variable, or null for void.
+using func_callback = varentry* (*)(varentry* function, varentry* self, var_list* arguments,
+                                    cmd_context* context, var_scope* result_scope, const char* result_name,
+                                    func_error* error);
+
+struct varentry {
+  var_scope* scope;
+  uint32_t hash;  // CRC-32 of the name
+  char name[32];
+  var_type type;
+  uint32_t flags;
+  int32_t maxlen;  // a string by reference: size of the caller's buffer, 0 unknown
+  uint32_t links;  // links that point here; a destroyed entry stays as an empty shell until the last is gone
+  void* value;
+  union {
+    int32_t integer;
+    double real;
+    char bytes[32];
+  } local;                  // the value of an int or double that the entry owns
+  int (*check)(varentry*);  // before a change by var_set; nonzero refuses it
+  void (*notify)(varentry*);
+  void* funcarg;
+  var_scope* methods;  // searched last by method calls
+
+  int32_t& as_int() const { return *static_cast<int32_t*>(value); }
+  double& as_double() const { return *static_cast<double*>(value); }
+  const char* as_string() const { return static_cast<const char*>(value); }
+  var_scope* as_scope() const { return static_cast<var_scope*>(value); }
+  varentry* as_link() const { return static_cast<varentry*>(value); }
+  func_callback as_function() const { return reinterpret_cast<func_callback>(value); }
+  bool has_scope() const {
+    return (type == VAR_STRUCT || type == VAR_ARRAY || type == VAR_SCOPEPTR) && value;
+  }
+};
+
+struct var_index;  // names to slots, kept for large scopes only
+
+struct var_scope {
+  var_scope* parent;
+  int32_t capacity;
+  int32_t count;
+  varentry** entries;
+  var_index* index;
+};
+
+// One argument of a call; the entry is null for an empty argument.
+struct var_list {
+  var_list* next;
+  varentry* entry;
+};
+
+ZT_API var_scope* rootscope;
+
+// Scopes.
+ZT_API var_scope* var_scope_create();
+ZT_API int var_scope_destroy(var_scope* scope);
+ZT_API int var_scope_makeempty(var_scope* scope);
+ZT_API void var_scope_sort(var_scope* scope);
+ZT_API int var_var_scope_extend(var_scope* scope);
+ZT_API int var_scope_move_entries(var_scope* destination, var_scope* source);
+ZT_API int var_scope_copy_byvalue(var_scope* destination, const var_scope* source);
+ZT_API int var_scope_addcopy_byvalue(var_scope* destination, const var_scope* source);
+
+// Adding. By reference the storage stays the caller's, who removes the entry before it goes.
+ZT_API varentry* var_var_add_toscope_byref(var_scope* scope, const char* name, uint32_t type, void* value);
+ZT_API varentry* var_var_add_toscope_byvalue(var_scope* scope, const char* name, uint32_t type, ...);
+ZT_API varentry* var_var_add_toscope_byvalue_va(var_scope* scope, const char* name, uint32_t type,
+                                                va_list value);
+ZT_API varentry* var_var_add_function_toscope(var_scope* scope, const char* name, func_callback callback);
+ZT_API varentry* var_var_add_vector_toscope_byref(var_scope* scope, const char* name, double* vector);
+ZT_API varentry* var_var_add_vector_toscope_byvalue(var_scope* scope, const char* name, const double* vector);
+ZT_API varentry* var_var_add_ef_vector_toscope_byref(var_scope* scope, const char* name, int32_t* vector);
+ZT_API int var_add_var_toscope(var_scope* scope, varentry* entry);
+ZT_API void varentry_init(varentry* entry);
+
+// The same for C++ callers, without varargs.
+varentry* var_add_void(var_scope* scope, const char* name);
+varentry* var_add_int(var_scope* scope, const char* name, int32_t value);
+varentry* var_add_double(var_scope* scope, const char* name, double value);
+varentry* var_add_string(var_scope* scope, const char* name, const char* value);
+varentry* var_add_struct(var_scope* scope, const char* name);  // new empty scope in it
+varentry* var_add_array(var_scope* scope, const char* name);
+
+// Finding. Every lookup returns the first match in slot order.
+ZT_API varentry* var_var_find_inscope(const var_scope* scope, const char* name);  // follows links
+ZT_API varentry* var_var_find_link_inscope(const var_scope* scope, const char* name);
+varentry* var_find_hashed(const var_scope* scope, const char* name, uint32_t hash);  // links not followed
+ZT_API varentry* var_var_find_inscope_bynumber(const var_scope* scope, int index);
+ZT_API int var_var_find_index_inscope(const var_scope* scope, const varentry* entry);
+ZT_API int var_var_is_inscope(const var_scope* scope, const varentry* entry);
+ZT_API varentry* var_var_dereflinks(varentry* entry);
+ZT_API varentry* var_var_find_funcarg_recursive_inscope(const var_scope* scope, const void* funcarg);
+ZT_API var_scope* var_find_scope_inscope(var_scope* scope, const char* path, cmd_context* context);
+
+// Changing and removing. The typed setters do the same as var_set for an entry of that type.
+ZT_API int var_set(varentry* entry, ...);
+int var_set_int(varentry* entry, int32_t value);
+int var_set_double(varentry* entry, double value);
+int var_set_string(varentry* entry, const char* value);
+int var_set_pointer(varentry* entry, void* value);  // link and scopeptr
+ZT_API int var_rename(varentry* entry, const char* name);
+ZT_API int var_setlink_inarray(var_scope* scope, const char* array, const char* link, const char* target);
+ZT_API int var_var_swap_inscope_bynumber(var_scope* scope, int first, int second);
+ZT_API int var_var_destroy_inscope(var_scope* scope, varentry* entry);
+ZT_API void varentry_destroy(varentry* entry);
+
+// Conversions: 0, or 1 for a type that has none (the output is then untouched).
+ZT_API int var_toint(const varentry* entry, int32_t* value);
+ZT_API int var_todouble(const varentry* entry, double* value);
+ZT_API int var_tostring(const varentry* entry, char* buffer, int size);
+
+// Calls.
+ZT_API varentry* var_call_function(varentry* entry, varentry* self, var_list* arguments, cmd_context* context,
+                                   var_scope* result_scope, const char* result_name, func_error* error);
+ZT_API varentry* var_call_method(varentry* function, varentry* object, const char* method,
+                                 var_list* arguments, cmd_context* context, var_scope* result_scope,
+                                 const char* result_name, func_error* error);
+ZT_API int var_list2argv(var_scope* scope, const char* first, var_list* list);
+ZT_API int var_list_free(var_list* list);
+ZT_API int var_copy_byvalue(var_scope* destination, const varentry* entry);
+
+// Text form of a scope, through the "puts" and "gets" methods of a file object.
+ZT_API void var_serialize_scope(const var_scope* scope, int level, varentry* file, cmd_context* context);
+ZT_API int var_deserialize_scope(var_scope* scope, varentry* file, cmd_context* context);

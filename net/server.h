@@ -1,0 +1,102 @@
+// The command server: every socket that the program serves has a connection record and a thread of its own.
+//
+// A connection's thread waits on the socket and hands events to the record's handler; a handler may change
+// type and handler at any time, which is how an HTTP connection turns into a line connection or a stream.
+// Replies are collected in `out` and sent by the connection's thread outside all locks; a client that stays
+// stuck is dropped.
+#pragma once
+
+#include <sys/socket.h>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "core/export.h"
+#include "core/reply.h"
+
+struct cmd_context;
+struct tcp_connection;
+
+enum connection_type : uint32_t {
+  CONN_TICKS = 0x1000000,  // bit: the handler gets a tick at least once a second
+  CONN_DATA = 0x2000000,   // bit: the handler is called when there is something to read
+  CONN_HTTP = 0x2000002,
+  CONN_HTTP_POST = 0x2000003,
+  CONN_REMOTE_VIEW = 0x2000004,
+  CONN_LINE_LOGIN = 0x2000100,
+  CONN_LINE = 0x2000000,
+  CONN_DATAGRAM = 0x2010000,
+  CONN_STREAM = 0x1000002,
+  CONN_BUS_PEER = 0x8010001,
+  CONN_SINK = 0x200,
+  CONN_TASK_OUT = 0x2001001,  // standard output of a background task
+  CONN_TASK_ERR = 0x2001002,
+};
+
+enum connection_flags : uint32_t {
+  CONN_CLOSE = 0x1,         // close requested (a network connection), stop the script (script output)
+  CONN_DISCARD = 0x2,       // drop all replies
+  CONN_CAPTURE = 0x4,       // append replies to `capture`
+  CONN_KEEP = 0x8,          // stays the reply target while a script runs
+  CONN_STOP_SCRIPT = 0x10,  // QUIT or RETURN ended the script that runs in a context of this connection
+};
+
+// What the holder of a role keeps with its connection: a POST body's length, a stream's quality, a task's
+// title.
+struct connection_role {
+  virtual ~connection_role() = default;
+};
+
+using connection_handler = int (*)(tcp_connection* connection, uint32_t event);
+
+struct tcp_connection {
+  tcp_connection* next = nullptr;
+  char user[32] = "";  // also the title of a background task
+  int socket = -1;
+  sockaddr_storage peer = {};
+  socklen_t peer_length = 0;
+  tcp_stringbuffer input = {};
+  tcp_stringbuffer capture = {};
+  std::string out;  // replies on their way to the client; only the thread that runs its commands appends
+  std::atomic<uint32_t> type{0};
+  std::atomic<uint32_t> flags{0};
+  connection_handler handler = nullptr;
+  cmd_context* context = nullptr;  // owned by line connections
+  std::unique_ptr<connection_role> role;
+  bool has_thread = false;
+};
+
+struct tcp_server {
+  std::mutex mutex;  // guards the list and the ports
+  tcp_connection* first = nullptr;
+  int listen_socket = -1;
+  int port = -1;
+  int multicast_send = -1;
+  int multicast_listen = -1;
+  int multicast_port = 1104;
+};
+
+ZT_API int tcp_init(tcp_server* server, const char* bind_host, int first_port, int count);
+ZT_API int tcp_exit(tcp_server* server);
+ZT_API tcp_connection* tcp_newconnection(tcp_server* server, int socket, uint32_t type);
+ZT_API int tcp_close(tcp_server* server, tcp_connection* connection);
+ZT_API int tcp_spawn_handler(tcp_connection* connection);
+ZT_API int tcp_connection_enlarge_if_full(tcp_connection* connection);
+ZT_API int tcp_connection_nextdataset(tcp_connection* connection);
+ZT_API void tcp_cb_connection_dead(tcp_connection* connection);
+
+// Sends what `out` holds, without any lock, as long as the client takes it. False when the client is gone or
+// has been stuck too long; the connection is then marked for closing.
+bool tcp_flush(tcp_connection* connection);
+
+ZT_API int tcp_make_connection(const char* host, int port);
+ZT_API int udp_make_listener(int first_port, int count, int* port);
+ZT_API int udp_make_connection(const char* host, int port);
+ZT_API int udp_make_connection_onsock(const char* host, int port, int socket);
+
+ZT_API int extapp_handle_out(tcp_connection* connection, uint32_t event);
+ZT_API int extapp_handle_err(tcp_connection* connection, uint32_t event);

@@ -1,0 +1,9 @@
+#define DOCTEST_CONFIG_IMPLEMENT
+#include <doctest/doctest.h>
+
+#include "core/identifiers.h"
+
+int main(int argc, char** argv) {
+  crc32_init(0xedb88320);  // the variable tree hashes names with it
+  return doctest::Context(argc, argv).run();
+}
