@@ -1,0 +1,98 @@
+#include "core/command_call.h"
+
+#include "core/reply.h"
+#include "core/tokenise.h"
+
+command_call::command_call(const cmdentry* row, cmd_context* context, char* args, const char* synopsis,
+                           arguments need)
+    : row_(row), context_(context), cursor_(args), synopsis_(synopsis) {
+  if (args ? *args == '?' : need == required) usage();
+}
+
+char command_call::option(const char* letters) {
+  if (answered_) return 0;
+  const int letter = parse_getopt(&cursor_, letters);
+  if (letter == '?') usage();
+  return letter == '?' || letter < 0 ? 0 : static_cast<char>(letter);
+}
+
+std::optional<std::string> command_call::next_word(size_t limit) {
+  if (answered_) return std::nullopt;
+  std::string word(limit + 1, '\0');
+  if (parse_getstring(&cursor_, word.data(), static_cast<int>(word.size()), nullptr) != 0)
+    return std::nullopt;
+  word.resize(word.find('\0'));
+  return word;
+}
+
+std::string command_call::word(size_t limit, const char* what) {
+  ++parameter_;
+  auto word = next_word(limit);
+  if (!word) invalid(what);
+  return word.value_or("");
+}
+
+template <class Value, int (*Read)(char**, Value*)>
+Value command_call::number_in(Value lowest, Value highest, const char* what, std::optional<Value> absent) {
+  ++parameter_;
+  Value value{};
+  if (answered_) return value;
+  const int result = Read(&cursor_, &value);
+  if (result == 1 && absent) return *absent;
+  // Written so that it refuses what is not a number, too.
+  if (result == 0 && value >= lowest && value <= highest) return value;
+  invalid(what);
+  return Value{};
+}
+
+uint32_t command_call::uint_in(uint32_t lowest, uint32_t highest, const char* what,
+                               std::optional<uint32_t> absent) {
+  return number_in<uint32_t, parse_getuint>(lowest, highest, what, absent);
+}
+
+int32_t command_call::int_in(int32_t lowest, int32_t highest, const char* what,
+                             std::optional<int32_t> absent) {
+  return number_in<int32_t, parse_getsint>(lowest, highest, what, absent);
+}
+
+double command_call::double_in(double lowest, double highest, const char* what,
+                               std::optional<double> absent) {
+  return number_in<double, parse_getdouble>(lowest, highest, what, absent);
+}
+
+char* command_call::rest() {
+  if (answered_ || parse_skipwhitespace(&cursor_) != 0 || !*cursor_) return nullptr;
+  return cursor_;
+}
+
+int command_call::usage() { return usage(synopsis_); }
+
+int command_call::usage(const char* text) {
+  if (!answered_) tcp_sayerror(context_, REPLY_USAGE, row_->name, text);
+  answered_ = true;
+  return 0;
+}
+
+int command_call::fail(const char* text) {
+  if (!answered_) tcp_sayerror(context_, REPLY_ERROR, text);
+  answered_ = true;
+  return 0;
+}
+
+int command_call::invalid(const char* what) {
+  if (!answered_) tcp_sayerror(context_, REPLY_PARAMETER, parameter_ ? parameter_ : 1, what);
+  answered_ = true;
+  return 0;
+}
+
+int command_call::ok() {
+  if (!answered_) tcp_sayerror(context_, REPLY_OK);
+  answered_ = true;
+  return 0;
+}
+
+int command_call::ok(const char* text) {
+  if (!answered_) tcp_sayerror(context_, REPLY_OK_TEXT, text);
+  answered_ = true;
+  return 0;
+}

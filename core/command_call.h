@@ -1,0 +1,67 @@
+// Reads the arguments of one command and answers for it when they do not fit.
+//
+// A handler makes one call object, reads its arguments in the order in which the command answers for them and
+// goes on when nothing was `answered()`. The first need that fails sends its reply; what is read afterwards
+// does nothing and yields an empty value.
+//
+//   int tcp_cmd_usleep(cmdentry* row, cmd_context* context, char* args) {
+//     command_call call(row, context, args, "(microseconds)");
+//     const uint32_t pause = call.uint_in(0, 600000000, "0-600e6");
+//     if (call.answered()) return 0;
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "core/command.h"
+
+class ZT_API_CLASS command_call {
+ public:
+  enum arguments { required, optional };
+
+  // An argument text that begins with "?" is answered with the synopsis; so is none at all, if the command
+  // needs some.
+  command_call(const cmdentry* row, cmd_context* context, char* args, const char* synopsis,
+               arguments need = required);
+
+  bool answered() const { return answered_; }
+  cmd_context* context() const { return context_; }
+
+  // The letter of the next option, 0 behind the last one. Any other letter is answered with the synopsis.
+  char option(const char* letters);
+
+  // Parameters, numbered as they are read. One that is missing or does not fit is answered with its number
+  // and `what`, unless there is a default and nothing is left to read.
+  std::string word(size_t limit, const char* what);
+  uint32_t uint_in(uint32_t lowest, uint32_t highest, const char* what, std::optional<uint32_t> absent = {});
+  int32_t int_in(int32_t lowest, int32_t highest, const char* what, std::optional<int32_t> absent = {});
+  double double_in(double lowest, double highest, const char* what, std::optional<double> absent = {});
+
+  // A word if there is one of at most `limit` characters; answers nothing.
+  std::optional<std::string> next_word(size_t limit);
+  // All that is left, from its first character that is no white space; null when nothing is.
+  char* rest();
+  // For readers that this class has no method for.
+  char** cursor() { return &cursor_; }
+
+  // Answers. All return 0, for `return call.fail(...)`.
+  int usage();                    // 501 with the synopsis
+  int usage(const char* text);    // 501 with another one
+  int fail(const char* text);     // 504
+  int invalid(const char* what);  // 506 for the parameter read last
+  int ok();                       // 301
+  int ok(const char* text);       // 303
+
+ private:
+  template <class Value, int (*Read)(char**, Value*)>
+  Value number_in(Value lowest, Value highest, const char* what, std::optional<Value> absent);
+
+  const cmdentry* row_;
+  cmd_context* context_;
+  char* cursor_;
+  const char* synopsis_;
+  int parameter_ = 0;
+  bool answered_ = false;
+};
