@@ -1,0 +1,150 @@
+#include "core/big_memory.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <new>
+#include <vector>
+
+#include "core/parallel.h"
+
+namespace {
+
+constexpr size_t huge_page = size_t{2} << 20;
+
+size_t rounded(size_t bytes, size_t unit) { return (bytes + unit - 1) / unit * unit; }
+
+// Touching pages that the machine does not have would end the program, not fail the call: ask first.
+bool machine_has(size_t bytes) {
+  if (bytes < (size_t{64} << 20)) return true;
+  std::FILE* file = std::fopen("/proc/meminfo", "re");
+  if (!file) return true;
+  char line[128];
+  size_t available_kb = 0;
+  bool known = false;
+  while (!known && std::fgets(line, sizeof line, file)) {
+    known = std::sscanf(line, "MemAvailable: %zu kB", &available_kb) == 1;
+  }
+  std::fclose(file);
+  return !known || bytes / 1024 < available_kb - available_kb / 32;
+}
+
+// Address space aligned to a huge page, its pages still untouched.
+void* map_pages(size_t bytes) {
+  if (!machine_has(bytes)) return nullptr;
+  const size_t length = rounded(bytes, huge_page);
+  const size_t reserved = length + huge_page;
+  void* raw =
+      mmap(nullptr, reserved, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (raw == MAP_FAILED) return nullptr;
+  char* const begin = static_cast<char*>(raw);
+  char* const aligned = reinterpret_cast<char*>(rounded(reinterpret_cast<size_t>(begin), huge_page));
+  if (aligned > begin) munmap(begin, aligned - begin);
+  if (aligned + length < begin + reserved) munmap(aligned + length, begin + reserved - (aligned + length));
+  madvise(aligned, length, MADV_HUGEPAGE);
+  return aligned;
+}
+
+// Faults all pages in with every worker at once: the kernel clears them, which is most of the price.
+void touch_pages(char* block, size_t bytes) {
+  const auto pages = static_cast<int64_t>(rounded(bytes, huge_page) / huge_page);
+  parallel_slabs(pages, [&](int64_t first, int64_t last, int) {
+    for (int64_t page = first; page < last; ++page) {
+      *reinterpret_cast<volatile char*>(block + page * huge_page) = 0;
+    }
+  });
+}
+
+class scratch_cache {
+ public:
+  void* take(size_t length) {
+    const std::lock_guard guard(mutex_);
+    for (auto block = blocks_.begin(); block != blocks_.end(); ++block) {
+      if (block->second != length) continue;
+      void* found = block->first;
+      blocks_.erase(block);
+      return found;
+    }
+    return nullptr;
+  }
+  // Keeps the latest few blocks, within a bound; the rest goes back to the system.
+  void give(void* address, size_t length) {
+    const std::lock_guard guard(mutex_);
+    blocks_.emplace_back(address, length);
+    size_t kept = 0;
+    for (const auto& block : blocks_) kept += block.second;
+    while (kept > limit) {
+      kept -= blocks_.front().second;
+      munmap(blocks_.front().first, blocks_.front().second);
+      blocks_.erase(blocks_.begin());
+    }
+  }
+
+ private:
+  static constexpr size_t limit = size_t{96} << 20;
+  std::mutex mutex_;
+  std::vector<std::pair<void*, size_t>> blocks_;  // oldest first
+};
+
+scratch_cache& cache() {
+  static scratch_cache instance;
+  return instance;
+}
+
+}  // namespace
+
+void* big_alloc(size_t bytes) {
+  if (bytes < huge_page) {
+    void* block = std::aligned_alloc(64, rounded(std::max<size_t>(bytes, 1), 64));
+    if (block) std::memset(block, 0, bytes);
+    return block;
+  }
+  void* block = map_pages(bytes);
+  if (block) touch_pages(static_cast<char*>(block), bytes);
+  return block;
+}
+
+void big_free(void* block, size_t bytes) {
+  if (!block) return;
+  if (bytes < huge_page) {
+    std::free(block);
+  } else {
+    munmap(block, rounded(bytes, huge_page));
+  }
+}
+
+void* big_realloc(void* block, size_t old_bytes, size_t new_bytes) {
+  const bool same_room = old_bytes >= huge_page && new_bytes >= huge_page &&
+                         rounded(old_bytes, huge_page) == rounded(new_bytes, huge_page);
+  if (block && same_room) return block;
+  void* grown = big_alloc(new_bytes);
+  if (!grown || !block) return grown;
+  const size_t kept = std::min(old_bytes, new_bytes);
+  parallel_slabs(
+      static_cast<int64_t>(rounded(kept, huge_page) / huge_page), [&](int64_t first, int64_t last, int) {
+        const size_t from = first * huge_page;
+        const size_t to = std::min(kept, last * huge_page);
+        std::memcpy(static_cast<char*>(grown) + from, static_cast<const char*>(block) + from, to - from);
+      });
+  big_free(block, old_bytes);
+  return grown;
+}
+
+void* scratch_take(size_t bytes) {
+  const size_t length = rounded(std::max<size_t>(bytes, 1), huge_page);
+  void* block = cache().take(length);
+  if (!block) {
+    block = map_pages(length);
+    if (!block) throw std::bad_alloc();
+    touch_pages(static_cast<char*>(block), length);
+  }
+  return block;
+}
+
+void scratch_give(void* block, size_t bytes) {
+  cache().give(block, rounded(std::max<size_t>(bytes, 1), huge_page));
+}

@@ -1,0 +1,35 @@
+// Large blocks: zeros on huge pages, touched first by the workers that will use them.
+//
+// The first touch of a large block on small pages costs more than most filters, so volumes and scratch
+// buffers come from here. Scratch goes back to a small cache and is handed out again without new pages.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+
+// Zeroed, aligned to 64 bytes at least; null when memory is short.
+void* big_alloc(size_t bytes);
+void big_free(void* block, size_t bytes);
+// Keeps the leading bytes; what is new is not cleared. Null (the block stays) when memory is short.
+void* big_realloc(void* block, size_t old_bytes, size_t new_bytes);
+
+// Not cleared, and kept for the next command when it ends.
+template <class T>
+class scratch;
+void* scratch_take(size_t bytes);  // throws std::bad_alloc
+void scratch_give(void* block, size_t bytes);
+
+template <class T>
+class scratch {
+ public:
+  explicit scratch(size_t count) : bytes_(count * sizeof(T)), data_(static_cast<T*>(scratch_take(bytes_))) {}
+  ~scratch() { scratch_give(data_, bytes_); }
+  scratch(const scratch&) = delete;
+  scratch& operator=(const scratch&) = delete;
+  T* data() const { return data_; }
+  T& operator[](size_t i) const { return data_[i]; }
+
+ private:
+  size_t bytes_;
+  T* data_;
+};

@@ -1,0 +1,41 @@
+#include "core/big_memory.h"
+
+#include <doctest/doctest.h>
+
+#include <algorithm>
+#include <cstring>
+
+TEST_CASE("big blocks start as zeros and keep their leading bytes when they change size") {
+  const size_t sizes[] = {1, 4096, (2 << 20) - 1, 2 << 20, (5 << 20) + 3, 9 << 20};
+  for (const size_t before : sizes) {
+    for (const size_t after : sizes) {
+      CAPTURE(before);
+      CAPTURE(after);
+      auto* block = static_cast<unsigned char*>(big_alloc(before));
+      REQUIRE(block);
+      CHECK(std::all_of(block, block + before, [](unsigned char c) { return c == 0; }));
+      for (size_t i = 0; i < before; ++i) block[i] = static_cast<unsigned char>(i * 7);
+      block = static_cast<unsigned char*>(big_realloc(block, before, after));
+      REQUIRE(block);
+      size_t wrong = 0;
+      for (size_t i = 0; i < std::min(before, after); ++i)
+        wrong += block[i] != static_cast<unsigned char>(i * 7);
+      CHECK(wrong == 0);
+      std::memset(block, 1, after);
+      big_free(block, after);
+    }
+  }
+}
+
+TEST_CASE("scratch of the same size is handed out again") {
+  void* first = nullptr;
+  {
+    scratch<int> buffer(1 << 20);
+    buffer[(1 << 20) - 1] = 5;
+    first = buffer.data();
+  }
+  scratch<int> again(1 << 20);
+  CHECK(again.data() == first);
+}
+
+TEST_CASE("more memory than the machine has is refused") { CHECK(big_alloc(size_t{1} << 45) == nullptr); }

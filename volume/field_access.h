@@ -1,0 +1,55 @@
+// Fields by path: "/vol/current/Norm", "/view/Main/Grid", or a name in a given container, aliases followed.
+//
+// A field is handed out only when its element type and its x, y and z sizes fit the volume.
+#pragma once
+
+#include "core/export.h"
+#include "volume/voxelfield.h"
+
+struct renderer;
+
+enum field_container {
+  GF_NONE,
+  GF_GLOBAL,
+  GF_VOL_CURRENT,
+  GF_VOL,
+  GF_VIEW_CURRENT,
+  GF_VIEW,
+  GF_RENDERER_CURRENT,
+  GF_RENDERER,
+};
+
+ZT_API extrafield* global_fields;
+ZT_API aliaslist* global_aliases;
+
+ZT_API extrafield* field_get(const char* path, int kind, void* container);
+ZT_API extrafield** field_getdir_nolinks(const char* path, int kind, void* container, const char** name);
+ZT_API aliaslist** field_getal_nolinks(const char* path, int kind, void* container, const char** name);
+
+ZT_API extrafield* volume_getfield_checksize_vf(const voxelfield* volume, const char* path, int kind,
+                                                void* container, int type);
+ZT_API extrafield* volume_getfield_checksize_volume(const char* path, voxelfield* volume, int type);
+ZT_API extrafield* volume_getfield_checksize_cvf(const char* path, int kind, void* container, int type);
+ZT_API extrafield* volume_getfield_checksize_defpath(const char* path, int type);
+ZT_API extrafield* volume_getfield_renderer(const char* path, int type, view* where, renderer* instance,
+                                            voxelfield* volume);
+ZT_API void** volume_getfield_dataptrs_checksize_vf(const voxelfield* volume, const char* path, int kind,
+                                                    void* container, int type);
+ZT_API void** volume_getfield_dataptrs_checksize_cvf(const char* path, int kind, void* container, int type);
+ZT_API void* volume_getfield_dataptr_checksize_vf(const voxelfield* volume, const char* path, int kind,
+                                                  void* container, int type);
+ZT_API void* volume_getfield_dataptr_checksize_cvf(const char* path, int kind, void* container, int type);
+ZT_API void* volume_getfield_dataptr_checksize_volume(const char* path, voxelfield* volume, int type);
+ZT_API void* volume_getfield_dataptr_checksize_defpath(const char* path, int type);
+ZT_API void* volume_getfield_dataptr_renderer(const char* path, int type, view* where, renderer* instance,
+                                              voxelfield* volume);
+ZT_API void* volume_getfield_dataptr_checksize_volume_at(const char* path, voxelfield* volume, int type,
+                                                         const ef_vector* position);
+ZT_API void* volume_getfield_dataptr_renderer_at(const char* path, int type, view* where, renderer* instance,
+                                                 voxelfield* volume, const ef_vector* position);
+ZT_API void* volume_getfield_dataptr_checksize_defpath_at(const char* path, int type,
+                                                          const ef_vector* position);
+
+// What the range options of voxel commands mean: 0 one voxel, 1 selected point, 2 clip box, 3 all.
+ZT_API void voxelfield_range_setup(int mode, ef_vector* start, ef_vector* end, voxelfield** volume);
+ZT_API void voxelfield_range_setup_vf(int mode, ef_vector* start, ef_vector* end, voxelfield* volume);

@@ -1,0 +1,41 @@
+// n-dimensional positions, sizes and clip corners of data with up to eight dimensions.
+//
+// Entry 0 is x, 1 y, 2 z, then time, echo, direction ... Unused dimensions hold 0 in positions and 1 in
+// sizes. In vectors that select slices -1 means any.
+#pragma once
+
+#include <cstdint>
+
+#include "core/export.h"
+
+struct ef_vector {
+  int32_t v[8] = {};
+
+  int32_t& operator[](int i) { return v[i]; }
+  int32_t operator[](int i) const { return v[i]; }
+  bool operator==(const ef_vector& other) const = default;
+};
+ZT_API const ef_vector ef_vector_null;
+constexpr ef_vector ef_vector_all(int32_t value) {
+  return {{value, value, value, value, value, value, value, value}};
+}
+
+struct clip_box {
+  ef_vector min;
+  ef_vector max;  // exclusive
+};
+
+ZT_API ef_vector* ef_vector_init(ef_vector* v, int32_t value);
+ZT_API ef_vector* ef_vector_incall(ef_vector* v);
+ZT_API ef_vector* ef_vector_addto(ef_vector* v, const ef_vector* w);
+ZT_API ef_vector* ef_vector_scale(ef_vector* v, int32_t factor);
+ZT_API ef_vector* ef_vector_max(ef_vector* v, const ef_vector* w);
+ZT_API ef_vector* ef_vector_min(ef_vector* v, const ef_vector* w);
+ZT_API ef_vector* ef_vector_max1(ef_vector* v, const ef_vector* w);
+ZT_API int ef_vector_limit(ef_vector* v, const ef_vector* limit);
+ZT_API int ef_vector_limit1(ef_vector* v, const ef_vector* size);
+ZT_API int ef_vector_clip(ef_vector* v, const ef_vector* min, const ef_vector* max);
+ZT_API int ef_vector_clip_cyclic(ef_vector* v, const ef_vector* min, const ef_vector* max);
+ZT_API int ef_vector_finddim(const ef_vector* v);
+ZT_API int ef_vector_compatible(const ef_vector* v, const ef_vector* w);
+ZT_API int ef_clip_intersect(clip_box* a, const clip_box* b);

@@ -1,0 +1,55 @@
+// Where a volume lies in the world, and the vector and rotation functions that the program shares.
+//
+// Matrices are 3 x 3, row by row. A voxel position v lies at world position v2w * v + offset.
+#pragma once
+
+#include "core/export.h"
+#include "volume/voxelfield.h"
+
+ZT_API voxelfield* voxel_make_matrix(voxelfield* volume);  // after every change of scale or turn
+ZT_API void voxel_turn_matrix_init(voxelfield* volume);
+// Twelve doubles: matrix, then translation; into the target frame of reference when a registration leads
+// there.
+ZT_API int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform);
+ZT_API int volume_checkclip(voxelfield* volume);
+ZT_API int voxelfield_checkphysicalsize(voxelfield* volume);
+ZT_API int volume_move(voxelfield* volume, const double* vector);
+ZT_API int volume_turn(voxelfield* volume, const double* centre, double a, double b, double c);
+
+ZT_API void mat_get_turnmat(const char* axis, double angle, double* matrix);
+ZT_API int matrix_make_turnmatrix(double a, double b, double c, double* matrix);
+ZT_API int euler_to_tmatrix(double x, double y, double z, double* matrix);
+ZT_API int tmatrix_to_euler(const double* matrix, double* angles);
+
+ZT_API int32_t polartab[65536][4];  // directions times 4096: azimuth + 360 * (elevation + 90)
+ZT_API uint16_t fast_sqrt_table[65536];
+ZT_API void vec_init();
+ZT_API void vectopolarindex(const double* vector, int* index, double* length);
+ZT_API int vecindex_flip(int index);
+ZT_API const char* vec_getmaxaxis_str(const double* vector, int mode);
+ZT_API void vec_lfp(const double* p1, const double* d1, const double* p2, const double* d2, double* a,
+                    double* b);
+
+// Bounding boxes.
+struct bbox {
+  double min[3];
+  double max[3];
+  double extent[3];
+};
+ZT_API bbox* bbox_clear(bbox* box);
+ZT_API void bbox_add(bbox* box, const double* point);
+ZT_API void gcs_update_bbox_vf2(const voxelfield* volume, bbox* box);
+ZT_API void gcs_get_bbox_vf2(const voxelfield* volume, bbox* box);
+ZT_API void gcs_get_bbox_vf(const voxelfield* volume, double* min, double* max, double* extent);
+ZT_API void gcs_clip_bbox_vf(double* point, const voxelfield* volume);
+ZT_API void lcs_clip_gcsbbox_vf(double* point, const voxelfield* volume);
+ZT_API bbox global_bbox;  // around all volumes
+ZT_API void voxelfield_setup_global_bbox();
+ZT_API void voxelfield_update_global_bbox(const voxelfield* volume);
+
+// Between the record and the metadata keys that files carry. Flag 1: the DICOM rules, 2: the system's own
+// keys.
+ZT_API int voxel_getfromvars(voxelfield* volume, int flags);
+ZT_API int voxel_settovars(voxelfield* volume);
+ZT_API int voxel_hasHU(const voxelfield* volume);
+ZT_API const char* voxel_HU_Unitname(const voxelfield* volume);

@@ -1,0 +1,30 @@
+// Class sets: up to 32 subsets of the 256 class values, and the map from the classes of one to those of
+// another.
+//
+// A mask names one or more sets; reading, it stands for their union, writing, for each of them.
+#pragma once
+
+#include <cstdint>
+
+#include "core/export.h"
+
+ZT_API uint32_t sets[256];   // bit k of word c: class c is in set k
+ZT_API uint8_t setmap[256];  // filled by sets_makemap
+
+constexpr uint32_t SET_PROTECTED = 0x4;  // merges never change voxels of these classes
+
+ZT_API void sets_init();
+ZT_API void sets_exit();
+ZT_API void sets_zero(uint32_t a);
+ZT_API void sets_all(uint32_t a);
+ZT_API void sets_invert(uint32_t a);
+ZT_API int sets_number(uint32_t a);
+ZT_API int sets_are_disjoint(uint32_t a, uint32_t b);
+ZT_API void sets_copy(uint32_t a, uint32_t b);
+ZT_API void sets_and(uint32_t a, uint32_t b, uint32_t c);
+ZT_API void sets_or(uint32_t a, uint32_t b, uint32_t c);
+ZT_API void sets_andnot(uint32_t a, uint32_t b, uint32_t c);
+ZT_API void sets_ornot(uint32_t a, uint32_t b, uint32_t c);
+ZT_API void sets_xor(uint32_t a, uint32_t b, uint32_t c);
+ZT_API void sets_makemap(uint32_t a, uint32_t b);
+ZT_API void sets_makemaptrans(uint32_t a, uint32_t b, uint8_t* map);
