@@ -101,8 +101,9 @@ class worker_pool {
 };
 thread_local bool worker_pool::inside_ = false;
 
+// Never destroyed: its threads may still wait when the program ends without parallel_exit.
 worker_pool& pool() {
-  static worker_pool instance;
+  static worker_pool& instance = *new worker_pool;
   return instance;
 }
 
