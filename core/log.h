@@ -78,6 +78,8 @@ struct log_config {
 };
 ZT_API log_config MRDebugConfig;
 
+// The printer behind the two others. A context brings its own masks; a continuation goes on with the message
+// that this thread logged last. Messages carry their own line ends.
 ZT_API void debug_vprintf(const cmd_context* context, int continuation, int subsystem, int severity,
                           const char* format, va_list arguments);
 ZT_API void debug_printf(int subsystem, int severity, const char* format, ...) ZT_PRINTF(3, 4);
@@ -85,31 +87,39 @@ ZT_API void debug_printf_cont(int subsystem, int severity, const char* format, .
 
 // Would a message of this kind reach anything? For callers whose arguments are costly to make.
 inline bool debug_wanted(int subsystem, int severity) {
-  return ((MRDebugConfig.file_masks[subsystem] | MRDebugConfig.memory_masks[subsystem]) & severity) != 0;
+  return ((__atomic_load_n(&MRDebugConfig.file_masks[subsystem], __ATOMIC_RELAXED) |
+           __atomic_load_n(&MRDebugConfig.memory_masks[subsystem], __ATOMIC_RELAXED)) &
+          severity) != 0;
 }
 
-ZT_API int debug_init();
+ZT_API int debug_init();  // default masks and an empty ring; the file stays as it is
 ZT_API int debug_exit();
 ZT_API void debug_set_file(const char* path);  // null: none, "": standard error
+// A number that is no subsystem sets the mask of all.
 ZT_API void debug_enable(int subsystem, int mask);
 ZT_API void debug_enable_inmem(int subsystem, int mask);
-ZT_API void MRDebugReadEnvironment();
+ZT_API void MRDebugReadEnvironment();  // MIREL_DEBUG_FILE and MIREL_DEBUG_FLAGS
+// Writes the newest `count` ring entries (negative: all) to a descriptor, oldest first.
 ZT_API int debug_dump_inmem(int descriptor, int count);
 // The newest `count` matching ring entries, oldest first, as a text to free(), or null. Form 0 raw, 1 dated,
 // 2 decorated.
 ZT_API char* MRDebugGetstrInmem(int form, int count, int subsystem, int severity_mask, const timeval* from,
                                 const timeval* to);
 
-// Silences both masks of every subsystem while it lives: the leading "-" of a command line.
+// While it lives, this thread logs only what goes by the masks of a command context: the leading "-" of a
+// command line.
 class log_silence {
  public:
-  explicit log_silence(bool active);
-  ~log_silence();
+  explicit log_silence(bool active) : active_(active) {
+    if (active_) add(1);
+  }
+  ~log_silence() {
+    if (active_) add(-1);
+  }
   log_silence(const log_silence&) = delete;
   log_silence& operator=(const log_silence&) = delete;
 
  private:
+  static void add(int levels);
   bool active_;
-  int file_masks_[log_subsystem_count];
-  int memory_masks_[log_subsystem_count];
 };

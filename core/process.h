@@ -18,18 +18,18 @@ struct spawn_options {
   bool pipe_in = false;
   bool pipe_out = false;
   bool pipe_err = false;
-  int in = -1;  // an open descriptor to use instead; -1 inherits
+  int in = -1;  // an open descriptor to use instead, which stays the caller's; -1 inherits
   int out = -1;
   int err = -1;
 };
 
-// False with errno set when the program cannot be started.
+// The program (arguments[0]) is searched along PATH. False with errno set when it cannot be started.
 bool spawn_process(const std::vector<std::string>& arguments, const spawn_options& options,
                    child_process* child);
 // The wait status as waitpid gives it, -1 on failure. Closes what is still open of the child's pipes.
 int wait_process(child_process& child);
-// A child that nobody waits for: a reaper thread collects it by its number.
+// A child that nobody waits for: a thread collects it by its number. Its pipes stay the caller's.
 void forget_process(const child_process& child);
 
-// As system(): the wait status, -1 when the interpreter cannot be started.
+// A command line for the interpreter. As system(): the wait status, -1 when it cannot be started.
 int run_shell(const char* command_line);

@@ -1,0 +1,128 @@
+#include "core/process.h"
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <system_error>
+#include <thread>
+
+namespace {
+
+void close_descriptor(int* descriptor) {
+  if (*descriptor >= 0) close(*descriptor);
+  *descriptor = -1;
+}
+
+int wait_for(pid_t pid) {
+  int status = 0;
+  while (waitpid(pid, &status, 0) < 0)
+    if (errno != EINTR) return -1;
+  return status;
+}
+
+// What posix_spawn needs, and the child's ends of the pipes: gone when the child runs.
+class launch {
+ public:
+  launch() {
+    posix_spawn_file_actions_init(&actions_);
+    posix_spawnattr_init(&attributes_);
+    // What this program ignores or blocks is no business of the child's: "yes | head" must end.
+    sigset_t signals;
+    sigemptyset(&signals);
+    posix_spawnattr_setsigmask(&attributes_, &signals);
+    sigaddset(&signals, SIGPIPE);
+    sigaddset(&signals, SIGALRM);
+    posix_spawnattr_setsigdefault(&attributes_, &signals);
+    posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  }
+  ~launch() {
+    posix_spawnattr_destroy(&attributes_);
+    posix_spawn_file_actions_destroy(&actions_);
+    for (int& end : child_ends_) close_descriptor(&end);
+  }
+  launch(const launch&) = delete;
+  launch& operator=(const launch&) = delete;
+
+  // Connects the child's descriptor `number` with a new pipe, whose other end goes to `parent_end`.
+  bool connect_pipe(int number, int* parent_end) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return false;
+    const int child_side = number == STDIN_FILENO ? 0 : 1;
+    *parent_end = ends[1 - child_side];
+    child_ends_[number] = ends[child_side];
+    connect(number, ends[child_side]);
+    return true;
+  }
+  void connect(int number, int descriptor) {
+    posix_spawn_file_actions_adddup2(&actions_, descriptor, number);
+  }
+  int start(const std::vector<std::string>& arguments, pid_t* pid) {
+    std::vector<char*> words;
+    for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
+    words.push_back(nullptr);
+    return posix_spawnp(pid, words[0], &actions_, &attributes_, words.data(), environ);
+  }
+
+ private:
+  posix_spawn_file_actions_t actions_;
+  posix_spawnattr_t attributes_;
+  int child_ends_[3] = {-1, -1, -1};
+};
+
+}  // namespace
+
+bool spawn_process(const std::vector<std::string>& arguments, const spawn_options& options,
+                   child_process* child) {
+  *child = {};
+  launch start;
+  const struct {
+    bool piped;
+    int descriptor;
+    int* parent_end;
+  } streams[] = {{options.pipe_in, options.in, &child->in},
+                 {options.pipe_out, options.out, &child->out},
+                 {options.pipe_err, options.err, &child->err}};
+  int error = arguments.empty() ? EINVAL : 0;
+  for (int i = 0; i < 3 && !error; ++i) {
+    if (streams[i].piped) {
+      if (!start.connect_pipe(i, streams[i].parent_end)) error = errno;
+    } else if (streams[i].descriptor >= 0) {
+      start.connect(i, streams[i].descriptor);
+    }
+  }
+  if (!error) error = start.start(arguments, &child->pid);
+  if (!error) return true;
+  for (const auto& stream : streams) close_descriptor(stream.parent_end);
+  child->pid = -1;
+  errno = error;
+  return false;
+}
+
+int wait_process(child_process& child) {
+  close_descriptor(&child.in);
+  close_descriptor(&child.out);
+  close_descriptor(&child.err);
+  if (child.pid < 0) return -1;
+  const int status = wait_for(child.pid);
+  child.pid = -1;
+  return status;
+}
+
+void forget_process(const child_process& child) {
+  if (child.pid < 0) return;
+  try {
+    std::thread(wait_for, child.pid).detach();
+  } catch (const std::system_error&) {
+    // No thread to be had: the zombie is the lesser evil.
+  }
+}
+
+int run_shell(const char* command_line) {
+  child_process child;
+  if (!spawn_process({"sh", "-c", command_line}, {}, &child)) return -1;
+  return wait_process(child);
+}
