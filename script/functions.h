@@ -1,6 +1,10 @@
-// Built-in script functions: the error record, the registration of families and readers for their arguments.
+// The built-in functions that scripts find under $root.func: their error record and the registration of the
+// families.
+//
+// How to write one: script/functions/adapter.h.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "core/export.h"
@@ -12,34 +16,35 @@ struct func_error {
 };
 
 // Sets the error (code 2) and returns null, for `return func_fail(error, "...")`.
-varentry* func_fail(func_error* error, const char* format, ...) __attribute__((format(printf, 2, 3)));
-varentry* func_warn(func_error* error, const char* format, ...) __attribute__((format(printf, 2, 3)));
+varentry* func_fail(func_error* error, const char* format, ...) ZT_PRINTF(2, 3);
+varentry* func_warn(func_error* error, const char* format, ...) ZT_PRINTF(2, 3);
 
 struct function_row {
   const char* name;
   func_callback function;
 };
-// Adds a struct of that name with these functions and returns its scope.
+
+// Adds the functions to a struct's scope and returns the last one's entry.
 template <size_t Count>
-var_scope* add_function_family(var_scope* func, const char* name, const function_row (&rows)[Count]) {
-  var_scope* family = var_add_struct(func, name)->as_scope();
-  for (const function_row& row : rows) var_var_add_function_toscope(family, row.name, row.function);
-  return family;
+varentry* add_functions(var_scope* family, const function_row (&rows)[Count]) {
+  varentry* last = nullptr;
+  for (const function_row& row : rows) last = var_var_add_function_toscope(family, row.name, row.function);
+  return last;
 }
 
-// Arguments by position, from 0. The entry, or null when it is missing or empty.
-varentry* func_argument(var_list* arguments, int position);
-// False when the argument is missing or does not convert.
-bool argument_int(var_list* arguments, int position, int32_t* value);
-bool argument_double(var_list* arguments, int position, double* value);
-// Null when it is missing or no string.
-const char* argument_string(var_list* arguments, int position);
-
+// Reads an n-dimensional index, eight numbers: from a struct or array with the members "x", "y", "z" or "0"
+// to "7", or from as many arguments. Moves the cursor past what it read; 1 when there is nothing or a part
+// is no integer.
 ZT_API int func_parse_ef_vector(var_list** cursor, int32_t* vector);
 
 ZT_API varentry* functions_array_entry;  // its scope holds the methods of every array
+
+// Builds $root.func. Comes before anything that makes an array.
 ZT_API varentry* global_functions_init();
-// One per family, in the order in which the tree lists them.
+
+// One per family; each adds its own struct.
+varentry* functions_debug_init(var_scope* func);
+varentry* functions_var_init(var_scope* func);
 varentry* functions_mirel_init(var_scope* func);
 varentry* functions_math_init(var_scope* func);
 varentry* functions_color_init(var_scope* func);
