@@ -4,6 +4,9 @@
 // nests. Entries either own their value or point at storage of the record that they publish (a view's zoom),
 // so that reading and writing the variable reads and writes the live field. The tree relies on the command
 // lock.
+//
+// Entries come from a pool: only the tree makes and frees them. Whoever changes the target of a link goes
+// through var_set_pointer or var_bind, and whoever reorders `entries` by hand calls var_scope_reordered.
 #pragma once
 
 #include <cstdarg>
@@ -34,6 +37,7 @@ enum varentry_flags : uint32_t {
   VAR_OWNS_VALUE = 0x4,   // freed with the entry, never reallocated
   VAR_OWNS_FUNCARG = 0x10000,
   VAR_FUNCARG_IS_TEXT = 0x20000,  // may be duplicated when the function is assigned
+  VAR_GONE = 0x80000000,          // destroyed, but still linked to: reads as void
 };
 
 // What a script function looks like. It leaves its result in `result_scope` under `result_name` and returns
@@ -42,24 +46,31 @@ using func_callback = varentry* (*)(varentry* function, varentry* self, var_list
                                     cmd_context* context, var_scope* result_scope, const char* result_name,
                                     func_error* error);
 
-struct varentry {
+// Asked by var_set before a change; nonzero refuses it. `incoming` points at the new int32_t or double, or is
+// the new text, link target or scope itself.
+using var_check = int (*)(varentry* entry, const void* incoming);
+
+// Two cache lines: what a lookup reads, then the rest.
+struct alignas(64) varentry {
   var_scope* scope;
+  void* value;
   uint32_t hash;  // CRC-32 of the name
-  char name[32];
   var_type type;
   uint32_t flags;
-  int32_t maxlen;  // a string by reference: size of the caller's buffer, 0 unknown
   uint32_t links;  // links that point here; a destroyed entry stays as an empty shell until the last is gone
-  void* value;
+  char name[32];
+
   union {
     int32_t integer;
     double real;
-    char bytes[32];
-  } local;                  // the value of an int or double that the entry owns
-  int (*check)(varentry*);  // before a change by var_set; nonzero refuses it
+    char bytes[24];
+  } local;  // the value of an int, a double or a short text that the entry owns
+  var_check check;
   void (*notify)(varentry*);
   void* funcarg;
   var_scope* methods;  // searched last by method calls
+  int32_t maxlen;      // a text by reference: size of the caller's buffer; 0: constant, no assignment
+  int32_t slot;        // where `scope` holds the entry
 
   int32_t& as_int() const { return *static_cast<int32_t*>(value); }
   double& as_double() const { return *static_cast<double*>(value); }
@@ -71,6 +82,7 @@ struct varentry {
     return (type == VAR_STRUCT || type == VAR_ARRAY || type == VAR_SCOPEPTR) && value;
   }
 };
+static_assert(sizeof(varentry) == 128);
 
 struct var_index;  // names to slots, kept for large scopes only
 
@@ -97,6 +109,7 @@ ZT_API int var_scope_makeempty(var_scope* scope);
 ZT_API void var_scope_sort(var_scope* scope);
 ZT_API int var_var_scope_extend(var_scope* scope);
 ZT_API int var_scope_move_entries(var_scope* destination, var_scope* source);
+void var_scope_reordered(var_scope* scope);  // after a change of `entries` by hand
 ZT_API int var_scope_copy_byvalue(var_scope* destination, const var_scope* source);
 ZT_API int var_scope_addcopy_byvalue(var_scope* destination, const var_scope* source);
 
@@ -119,6 +132,7 @@ varentry* var_add_double(var_scope* scope, const char* name, double value);
 varentry* var_add_string(var_scope* scope, const char* name, const char* value);
 varentry* var_add_struct(var_scope* scope, const char* name);  // new empty scope in it
 varentry* var_add_array(var_scope* scope, const char* name);
+varentry* var_add_buffer(var_scope* scope, const char* name, char* buffer, int size);  // text by reference
 
 // Finding. Every lookup returns the first match in slot order.
 ZT_API varentry* var_var_find_inscope(const var_scope* scope, const char* name);  // follows links
@@ -136,12 +150,21 @@ ZT_API int var_set(varentry* entry, ...);
 int var_set_int(varentry* entry, int32_t value);
 int var_set_double(varentry* entry, double value);
 int var_set_string(varentry* entry, const char* value);
-int var_set_pointer(varentry* entry, void* value);  // link and scopeptr
+int var_set_pointer(varentry* entry, void* value);          // link and scopeptr
+void var_bind(varentry* link, varentry* target);            // no callbacks
+void var_replace_scope(varentry* entry, var_scope* scope);  // of a struct or array; the old one is destroyed
 ZT_API int var_rename(varentry* entry, const char* name);
 ZT_API int var_setlink_inarray(var_scope* scope, const char* array, const char* link, const char* target);
 ZT_API int var_var_swap_inscope_bynumber(var_scope* scope, int first, int second);
 ZT_API int var_var_destroy_inscope(var_scope* scope, varentry* entry);
 ZT_API void varentry_destroy(varentry* entry);
+// Takes the entry out of its scope; the caller owns it. Null when it is not there.
+varentry* var_take_fromscope(var_scope* scope, varentry* entry);
+// For somebody who needs the record across code that may destroy the variable; it then reads as void.
+inline void var_hold(varentry* entry) { ++entry->links; }
+void var_release(varentry* entry);
+// Called for each entry that is destroyed while somebody synchronises parts of entries; null otherwise.
+extern void (*varentry_destroyed)(varentry*);
 
 // Conversions: 0, or 1 for a type that has none (the output is then untouched).
 ZT_API int var_toint(const varentry* entry, int32_t* value);
@@ -155,6 +178,7 @@ ZT_API varentry* var_call_method(varentry* function, varentry* object, const cha
                                  var_list* arguments, cmd_context* context, var_scope* result_scope,
                                  const char* result_name, func_error* error);
 ZT_API int var_list2argv(var_scope* scope, const char* first, var_list* list);
+var_list* var_list_create(varentry* entry);  // one node; null without memory
 ZT_API int var_list_free(var_list* list);
 ZT_API int var_copy_byvalue(var_scope* destination, const varentry* entry);
 
