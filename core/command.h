@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "core/export.h"
 #include "core/log.h"
@@ -90,7 +91,7 @@ ZT_API int command_unregister(resourcelist* list, const char* name);
 ZT_API resource* command_find_resource_by_name(resourcelist* list, const char* name);
 ZT_API void command_unregister_all(resourcelist* list);
 
-// Tables made at run time.
+// Tables made at run time: see core/registry.h for what they return.
 ZT_API cmdentry* command_list_alloc();
 ZT_API cmdentry* command_list_insert(cmdentry* table, int position, const cmdentry* row);
 ZT_API cmdentry* command_list_delete(cmdentry* table, int index);
@@ -101,6 +102,11 @@ ZT_API int command_destructor_freepriv(cmdentry* row);
 ZT_API int command_do_action(resourcelist* list, const char* name, char* args, cmd_context* context);
 // The same over all lists that a view offers, then the global one; answers 400 when nothing is found.
 ZT_API int command_do_actions(view* where, const char* name, char* args, cmd_context* context);
+// For callers that keep the name's hash.
+uint32_t command_hash(std::string_view name);
+int command_do_hashed(view* where, const char* name, uint32_t hash, char* args, cmd_context* context);
+// Runs the enabled rows of an event list whose mask shares a bit; nonzero when there was one. Without a
+// context they get a fresh one.
 ZT_API int command_do_action_on_event(resourcelist* list, uint32_t mask, void* data, cmd_context* context);
 
 ZT_API int command_list(resourcelist* list, tcp_connection* connection, const char* pattern);

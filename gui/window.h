@@ -10,5 +10,8 @@ struct window {
   binding_lists bindings;
 };
 
+ZT_API window* windowroot;
+ZT_API window* curwindow;
+
 ZT_API window* window_find_by_name(const char* name);
 ZT_API window* window_get_current();
