@@ -36,8 +36,7 @@ std::optional<std::string> decrypt_line(std::string_view hexadecimal, const ciph
   std::vector<unsigned char> plain(length + vector.size());
   int body = 0, tail = 0;
   const cipher_context context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-  if (!context ||
-      !EVP_DecryptInit_ex(context.get(), EVP_aes_128_cbc(), nullptr, key.data(), vector.data()) ||
+  if (!context || !EVP_DecryptInit_ex(context.get(), EVP_aes_128_cbc(), nullptr, key.data(), vector.data()) ||
       !EVP_DecryptUpdate(context.get(), plain.data(), &body, cipher, length) ||
       !EVP_DecryptFinal_ex(context.get(), plain.data() + body, &tail))
     return std::nullopt;

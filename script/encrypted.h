@@ -11,7 +11,8 @@
 
 using cipher_block = std::array<unsigned char, 16>;
 
-constexpr std::string_view encrypted_header = "MIREL encrypted macro ";  // then the first vector, 16 characters
+constexpr std::string_view encrypted_header =
+    "MIREL encrypted macro ";  // then the first vector, 16 characters
 
 std::optional<cipher_block> read_macro_key();  // logs why there is none
 
