@@ -162,7 +162,7 @@ int script_cache_flush() {
 static script_handle* new_handle(script_cache_entry* entry) {
   if (!entry) return nullptr;
   ++entry->uses;
-  return new script_handle{.entry = entry};
+  return new script_handle{entry, 0, 0};
 }
 
 script_handle* script_open(const char* name) {
