@@ -148,7 +148,6 @@ static int run_script(script_handle* script, const char* label, cmd_context* con
     const active_run run(context);
     run_lines(script, context);
   }
-  if (script_output) tcp_flush(script_output);
   return global_state.script_break & SCRIPT_BREAK_OVERFLOW ? SCRIPT_TOO_DEEP : context->status;
 }
 
@@ -174,7 +173,6 @@ int rc_set_outconn(const char* path, int discard, int open_flags, int mode) {
   const int descriptor =
       path ? open(path, open_flags | O_CLOEXEC, mode) : fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0);
   if (descriptor < 0) return -1;
-  tcp_flush(script_output);
   close(std::exchange(script_output->socket, descriptor));
   if (discard)
     script_output->flags |= CONN_DISCARD;
