@@ -20,7 +20,6 @@ struct voxelfield;
 struct window;
 
 enum command_line_flags : uint32_t { LINE_QUIET = 0x1 };
-constexpr size_t longest_command_line = 10240;  // with the terminator; what does not fit is not substituted
 
 ZT_API int parse_command(char* line, int size, char** command, char** rest, uint32_t* flags,
                          cmd_context* context);

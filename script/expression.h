@@ -31,7 +31,9 @@ using expression_ptr = std::shared_ptr<const expression>;
 // `length` receives how much of the text the expression took, its closing brace included. Never null: a text
 // with a syntax error gives a program that does what comes before the error, then reports it.
 expression_ptr compile_braced_expression(std::string_view text, size_t* length);
-// Appends the value's text. 0, 1 or 2 as above; nothing is appended then.
-int evaluate_to_text(const expression& program, cmd_context* context, std::string& text);
+// Appends the value's text. 0, 1 or 2 as above; nothing is appended then. Messages show `source`, the line
+// from the expression on, or without it the expression alone.
+int evaluate_to_text(const expression& program, cmd_context* context, std::string& text,
+                     const char* source = nullptr);
 
-ZT_API int yydebug;
+ZT_API int yydebug;  // nonzero: every reduction is traced on standard error

@@ -1,0 +1,103 @@
+#include "script/expression.h"
+
+#include <array>
+#include <cstring>
+#include <functional>
+#include <string>
+
+#include "script/expression_machine.h"
+#include "script/expression_program.h"
+
+using expressions::form;
+using expressions::machine;
+
+// ---- Programs by their text ----
+
+// The newest program of each hash. One that nobody else holds gives its memory to its successor, so that
+// texts that are never seen again cost no allocation. The command lock guards it.
+static expression_ptr program_of(std::string_view text, form kind) {
+  constexpr size_t max_length = 2000;  // longer ones are not kept
+  struct row {
+    form kind;
+    std::shared_ptr<expression> program;
+  };
+  static std::array<row, 1024> cache;
+
+  if (text.size() > max_length) {
+    const auto program = std::make_shared<expression>();
+    program->compile(text, kind);
+    return program;
+  }
+  row& place = cache[std::hash<std::string_view>()(text) % cache.size()];
+  if (place.program && place.kind == kind && place.program->source == text) return place.program;
+  if (!place.program || place.program.use_count() > 1) place.program = std::make_shared<expression>();
+  place.kind = kind;
+  place.program->compile(text, kind);
+  return place.program;
+}
+
+// The "${...}" with which the text begins. Nothing behind the first "}" outside a string can matter.
+static std::string_view braced_part(std::string_view text) {
+  size_t at = 0;
+  for (bool quoted = false; at < text.size(); ++at) {
+    const char c = text[at];
+    if (c == '"') {
+      quoted = !quoted;
+    } else if (c == '\\' && quoted) {
+      ++at;
+    } else if (c == '}' && !quoted) {
+      return text.substr(0, at + 1);
+    }
+  }
+  return text;
+}
+
+expression_ptr compile_braced_expression(std::string_view text, size_t* length) {
+  expression_ptr program = program_of(braced_part(text), form::braced);
+  if (length) *length = program->length;
+  return program;
+}
+
+// ---- Evaluation ----
+
+int evaluate_to_text(const expression& program, cmd_context* context, std::string& text, const char* source) {
+  machine run(program, source ? source : program.source.c_str(), context, nullptr);
+  const int failed = run.run();
+  if (failed) return failed;
+  char buffer[max_fixed_text];
+  text += run.result_text(buffer);
+  return 0;
+}
+
+int formula_parser2(char** cursor, char** value, cmd_context* context) {
+  const expression_ptr program = program_of(braced_part(*cursor), form::braced);
+  machine run(*program, *cursor, context, nullptr);
+  if (value) *value = nullptr;
+  const int failed = run.run();
+  if (failed || !value) return failed;
+  char buffer[max_fixed_text];
+  const std::string_view text = run.result_text(buffer);
+  char* copy = static_cast<char*>(malloc(text.size() + 1));
+  if (!copy) return 1;
+  memcpy(copy, text.data(), text.size());
+  copy[text.size()] = 0;
+  *value = copy;
+  *cursor += program->length;
+  return 0;
+}
+
+int parse_expression_ve(const char* text, varentry** result, var_scope* scope, cmd_context* context) {
+  const expression_ptr program = program_of(text, form::plain);
+  machine run(*program, text, context, scope);
+  const int failed = run.run();
+  if (!failed && result) *result = run.result_entry();
+  return failed;
+}
+
+int parse_expression_arglist_vl(const char* text, var_list** result, var_scope* scope, cmd_context* context) {
+  const expression_ptr program = program_of(text, form::arguments);
+  machine run(*program, text, context, scope);
+  const int failed = run.run();
+  if (!failed && result) *result = run.result_list();
+  return failed;
+}
