@@ -57,6 +57,8 @@ int func_parse_ef_vector(var_list** cursor, int32_t* vector) {
 
 varentry* global_functions_init() {
   var_scope* func = var_add_struct(rootscope, "func")->as_scope();
+  functions_debug_init(func);
+  functions_var_init(func);
   functions_math_init(func);
   return functions_array_init(func);
 }
