@@ -46,6 +46,7 @@ int tcp_write(tcp_connection* connection, std::string_view text) {
     write_all(connection->socket, text);
   } else {
     connection->out.append(text);
+    if (connection->out.size() >= connection->relieve_at) tcp_relieve(connection);
   }
   return static_cast<int>(text.size());
 }

@@ -9,23 +9,25 @@
 #include <sys/socket.h>
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "core/export.h"
 #include "core/reply.h"
 
 struct cmd_context;
 struct tcp_connection;
+struct tcp_server;
 
 enum connection_type : uint32_t {
   CONN_TICKS = 0x1000000,  // bit: the handler gets a tick at least once a second
   CONN_DATA = 0x2000000,   // bit: the handler is called when there is something to read
   CONN_HTTP = 0x2000002,
-  CONN_HTTP_POST = 0x2000003,
   CONN_REMOTE_VIEW = 0x2000004,
   CONN_LINE_LOGIN = 0x2000100,
   CONN_LINE = 0x2000000,
@@ -51,10 +53,20 @@ struct connection_role {
   virtual ~connection_role() = default;
 };
 
+// A file in the middle of the output, sent once everything before `at` is out.
+struct reply_file {
+  size_t at;
+  int file;
+  int64_t bytes;
+};
+
 using connection_handler = int (*)(tcp_connection* connection, uint32_t event);
+
+constexpr size_t tcp_relieve_step = 1 << 18;
 
 struct tcp_connection {
   tcp_connection* next = nullptr;
+  tcp_server* server = nullptr;
   char user[32] = "";  // also the title of a background task
   int socket = -1;
   sockaddr_storage peer = {};
@@ -62,12 +74,15 @@ struct tcp_connection {
   tcp_stringbuffer input = {};
   tcp_stringbuffer capture = {};
   std::string out;  // replies on their way to the client; only the thread that runs its commands appends
+  size_t sent = 0;  // of `out`
+  size_t relieve_at = tcp_relieve_step;
+  std::vector<reply_file> files;
   std::atomic<uint32_t> type{0};
   std::atomic<uint32_t> flags{0};
   connection_handler handler = nullptr;
   cmd_context* context = nullptr;  // owned by line connections
   std::unique_ptr<connection_role> role;
-  bool has_thread = false;
+  bool has_thread = false;  // a thread serves the socket, sends `out` and frees the record
 };
 
 struct tcp_server {
@@ -78,6 +93,9 @@ struct tcp_server {
   int multicast_send = -1;
   int multicast_listen = -1;
   int multicast_port = 1104;
+  std::thread acceptor;
+  int threads = 0;  // that serve connections
+  std::condition_variable thread_ended;
 };
 
 ZT_API int tcp_init(tcp_server* server, const char* bind_host, int first_port, int count);
@@ -89,9 +107,15 @@ ZT_API int tcp_connection_enlarge_if_full(tcp_connection* connection);
 ZT_API int tcp_connection_nextdataset(tcp_connection* connection);
 ZT_API void tcp_cb_connection_dead(tcp_connection* connection);
 
-// Sends what `out` holds, without any lock, as long as the client takes it. False when the client is gone or
-// has been stuck too long; the connection is then marked for closing.
+// Reads what has come into the input buffer, without waiting. False when the peer has gone; the connection is
+// then marked for closing.
+bool tcp_receive(tcp_connection* connection);
+// Sends `out`, waiting for a slow client; not to be called with the command lock held. False when the client
+// is gone or has been stuck too long; the connection is then marked for closing.
 bool tcp_flush(tcp_connection* connection);
+// Called when `out` has reached `relieve_at`: sends what the client takes at once, so that a command may
+// write a lot. A client that lets too much pile up is dropped.
+void tcp_relieve(tcp_connection* connection);
 
 ZT_API int tcp_make_connection(const char* host, int port);
 ZT_API int udp_make_listener(int first_port, int count, int* port);

@@ -1,0 +1,30 @@
+// Runs the command lines that clients send.
+#pragma once
+
+#include <chrono>
+#include <string_view>
+
+struct cmd_context;
+struct tcp_connection;
+
+constexpr size_t longest_command_line = 10239;
+
+// Runs the lines of one client under the command lock, which it takes for all that have come, so that many
+// small commands cost little. Between two of them it lets others have the lock and sends what has piled up.
+class command_batch {
+ public:
+  explicit command_batch(tcp_connection* connection);
+  ~command_batch();
+  command_batch(const command_batch&) = delete;
+  command_batch& operator=(const command_batch&) = delete;
+
+  // In the current view. 0 when no command of that name exists, else 1. A line that is too long is refused
+  // with a reply.
+  int run(cmd_context* context, std::string_view line);
+
+ private:
+  void pause_if_needed();
+
+  tcp_connection* connection_;
+  std::chrono::steady_clock::time_point taken_;
+};

@@ -1,0 +1,389 @@
+#include "net/server.h"
+
+#include <fcntl.h>
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/sendfile.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <cstdio>
+#include <system_error>
+
+#include "core/command.h"
+#include "core/global_state.h"
+#include "core/lock.h"
+#include "core/log.h"
+#include "net/http.h"
+#include "net/resolve.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int backlog = 10;
+constexpr int tick_ms = 1000;
+constexpr int patience_ms = 20000;              // for a client that takes nothing
+constexpr size_t most_unsent = 256 << 20;       // that one command may leave behind for a slow client
+constexpr size_t most_kept_capacity = 1 << 20;  // of an empty output buffer
+constexpr auto linger = 1s;                     // for what a client still sends when its connection is closed
+constexpr auto reply_patience = 2s;             // at exit, for the last replies
+constexpr auto stop_patience = 5s;              // then for connections that are busy
+
+void close_socket(int& socket) {
+  if (socket >= 0) close(socket);
+  socket = -1;
+}
+
+// Ends the output so that the client still gets all of it: closing a socket with unread input would reset the
+// connection and may discard what is on its way.
+void close_after_last_reply(int& socket) {
+  const auto deadline = std::chrono::steady_clock::now() + linger;
+  char unread[4096];
+  pollfd waiting = {socket, POLLIN, 0};
+  if (shutdown(socket, SHUT_WR) == 0) {
+    while (std::chrono::steady_clock::now() < deadline && poll(&waiting, 1, 100) > 0 &&
+           read(socket, unread, sizeof unread) > 0) {
+    }
+  }
+  close_socket(socket);
+}
+
+bool wait_writable(int socket, int milliseconds) {
+  pollfd waiting = {socket, POLLOUT, 0};
+  return poll(&waiting, 1, milliseconds) > 0 && !(waiting.revents & (POLLERR | POLLHUP));
+}
+
+enum class output { sent, waiting, broken };
+
+// Sends texts and files in their order until the client has taken nothing for that long.
+output send_output(tcp_connection& connection, int patience) {
+  std::string& out = connection.out;
+  std::vector<reply_file>& files = connection.files;
+  size_t& sent = connection.sent;
+  size_t file = 0;
+  auto result = output::sent;
+  while (sent < out.size() || file < files.size()) {
+    const size_t text_end = file < files.size() ? files[file].at : out.size();
+    ssize_t count;
+    if (sent < text_end) {
+      count = send(connection.socket, out.data() + sent, text_end - sent, MSG_NOSIGNAL);
+      if (count > 0) sent += count;
+    } else if (files[file].bytes <= 0) {
+      close(files[file++].file);
+      continue;
+    } else {
+      count = sendfile(connection.socket, files[file].file, nullptr, files[file].bytes);
+      if (count > 0) files[file].bytes -= count;
+    }
+    if (count > 0 || (count < 0 && errno == EINTR)) continue;
+    // A file that has become shorter breaks the length that was announced: only closing tells the client.
+    if (count == 0 || (errno != EAGAIN && errno != EWOULDBLOCK)) {
+      result = output::broken;
+    } else if (patience == 0) {
+      result = output::waiting;
+    } else if (wait_writable(connection.socket, patience)) {
+      continue;
+    } else {
+      result = output::broken;
+    }
+    break;
+  }
+  files.erase(files.begin(), files.begin() + static_cast<ptrdiff_t>(file));
+  if (sent > out.size() / 2) {  // so that no byte is moved more than once
+    out.erase(0, sent);
+    for (reply_file& rest : files) rest.at -= sent;
+    sent = 0;
+  }
+  return result;
+}
+
+void drop_output(tcp_connection& connection) {
+  for (const reply_file& file : connection.files) close(file.file);
+  connection.files.clear();
+  connection.out.clear();
+  connection.sent = 0;
+}
+
+// The record and all it owns. Its context holds variables, so that goes under the command lock.
+void free_connection(tcp_connection* connection) {
+  if (connection->context) {
+    const command_guard guard(command_lock());
+    cmdContextExit(connection->context);
+    delete connection->context;
+  }
+  drop_output(*connection);
+  close_socket(connection->socket);
+  tcp_stringbuffer_free(&connection->input);
+  tcp_stringbuffer_free(&connection->capture);
+  delete connection;
+}
+
+bool unlink_connection(tcp_server& server, const tcp_connection* connection) {
+  for (tcp_connection** link = &server.first; *link; link = &(*link)->next) {
+    if (*link != connection) continue;
+    *link = connection->next;
+    return true;
+  }
+  return false;
+}
+
+// One round of a connection: a tick, then what has come within a second.
+void serve_once(tcp_connection* connection) {
+  if (connection->type & CONN_TICKS) connection->handler(connection, CONN_TICKS);
+  if (!tcp_flush(connection)) return;
+  const bool wants_data = connection->type & CONN_DATA;
+  pollfd waiting = {connection->socket, static_cast<short>(wants_data ? POLLIN : 0), 0};
+  if (poll(&waiting, 1, tick_ms) <= 0) return;
+  if (wants_data) {
+    connection->handler(connection, CONN_DATA);
+    tcp_flush(connection);
+  } else {
+    connection->flags |= CONN_CLOSE;  // without data to wait for, only the peer's end wakes us
+  }
+}
+
+void serve(tcp_connection* connection) {
+  try {
+    while (!(connection->flags & CONN_CLOSE)) serve_once(connection);
+  } catch (const std::exception& error) {
+    debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: Connection on fd %d ended: %s.\n", connection->socket,
+                 error.what());
+  }
+  tcp_server& server = *connection->server;
+  {
+    const std::lock_guard guard(server.mutex);
+    unlink_connection(server, connection);
+  }
+  close_after_last_reply(connection->socket);
+  free_connection(connection);
+  const std::lock_guard guard(server.mutex);
+  --server.threads;
+  server.thread_ended.notify_all();  // within the lock: the server may go as soon as it is free
+}
+
+void log_new_connection(const tcp_connection& connection) {
+  if (!debug_wanted(LOG_SYS_NETWORK, LOG_SEV_DEBUG)) return;
+  char host[256], port[256];
+  const bool known = getnameinfo(reinterpret_cast<const sockaddr*>(&connection.peer), connection.peer_length,
+                                 host, sizeof host, port, sizeof port, NI_NUMERICHOST | NI_NUMERICSERV) == 0;
+  debug_printf(LOG_SYS_NETWORK, LOG_SEV_DEBUG, "Net: New connection from %s:%s on fd %d.\n",
+               known ? host : "Error", known ? port : "getnameinfo", connection.socket);
+}
+
+void accept_connections(tcp_server* server, int listen_socket) {
+  bool failing = false;
+  while (true) {
+    sockaddr_storage peer = {};
+    socklen_t length = sizeof peer;
+    int socket =
+        accept4(listen_socket, reinterpret_cast<sockaddr*>(&peer), &length, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    if (socket < 0) {
+      const int error = errno;
+      if (error == EINVAL || error == EBADF) return;  // shut down by tcp_exit
+      if (error == EINTR || error == ECONNABORTED) continue;
+      if (!failing) {
+        debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: Error accepting connection on fd %d - error %d.\n",
+                     listen_socket, error);
+      }
+      failing = true;
+      std::this_thread::sleep_for(100ms);  // out of descriptors or memory: others have to end first
+      continue;
+    }
+    failing = false;
+    const int on = 1;
+    setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    tcp_connection* connection = tcp_newconnection(server, socket, CONN_HTTP);
+    if (!connection) {
+      close_socket(socket);
+      continue;
+    }
+    connection->peer = peer;
+    connection->peer_length = length;
+    connection->handler = http_handle;
+    log_new_connection(*connection);
+    if (tcp_spawn_handler(connection) != 0) tcp_close(server, connection);
+  }
+}
+
+// The first of the ports that can be bound, on the first address that allows it.
+int bind_command_port(const char* host, int first_port, int count, int* port) {
+  for (int candidate = first_port; candidate < first_port + count; ++candidate) {
+    for (const addrinfo& address : resolved_addresses(host, candidate, SOCK_STREAM, AI_PASSIVE)) {
+      const int socket = ::socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC, address.ai_protocol);
+      if (socket < 0) continue;
+      const int on = 1;
+      if (setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0) {
+        fprintf(stderr, "Failed to set socket REUSEADDR option.\n");
+      }
+      if (bind(socket, address.ai_addr, address.ai_addrlen) == 0) {
+        *port = candidate;
+        return socket;
+      }
+      close(socket);
+    }
+  }
+  return -1;
+}
+
+}  // namespace
+
+int tcp_init(tcp_server* server, const char* bind_host, int first_port, int count) {
+  const std::lock_guard guard(server->mutex);
+  server->first = nullptr;
+  server->port = server->multicast_send = server->multicast_listen = -1;
+  server->listen_socket = bind_command_port(bind_host, first_port, count, &server->port);
+  if (server->listen_socket < 0) {
+    fprintf(stderr, "Bind failed for %d adresses (start at %d)!\n", count, first_port);
+    return 1;
+  }
+  if (listen(server->listen_socket, backlog) != 0) {
+    close_socket(server->listen_socket);
+    server->port = -1;
+    return 1;
+  }
+  server->acceptor = std::thread(accept_connections, server, server->listen_socket);
+  return 0;
+}
+
+// Asks the threads of all connections to end and waits for them.
+static bool stop_connections(tcp_server* server, int direction, std::chrono::seconds patience) {
+  std::unique_lock guard(server->mutex);
+  for (tcp_connection* connection = server->first; connection; connection = connection->next) {
+    if (!connection->has_thread) continue;
+    connection->flags |= CONN_CLOSE;
+    shutdown(connection->socket, direction);
+  }
+  return server->thread_ended.wait_for(guard, patience, [&] { return server->threads == 0; });
+}
+
+int tcp_exit(tcp_server* server) {
+  if (server->acceptor.joinable()) {
+    shutdown(server->listen_socket, SHUT_RDWR);
+    server->acceptor.join();
+  }
+  {
+    const command_lock_break let_commands_end;
+    // First only their input, so that the last replies get out.
+    if (!stop_connections(server, SHUT_RD, reply_patience) &&
+        !stop_connections(server, SHUT_RDWR, stop_patience)) {
+      debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: Some connections are still busy at exit.\n");
+    }
+  }
+  const std::lock_guard guard(server->mutex);
+  close_socket(server->listen_socket);
+  close_socket(server->multicast_send);
+  server->port = -1;
+  for (tcp_connection** link = &server->first; *link;) {
+    tcp_connection* connection = *link;
+    if (connection->has_thread) {  // a busy one keeps its record
+      link = &connection->next;
+      continue;
+    }
+    *link = connection->next;
+    free_connection(connection);
+  }
+  return 0;
+}
+
+tcp_connection* tcp_newconnection(tcp_server* server, int socket, uint32_t type) {
+  auto connection = std::make_unique<tcp_connection>();
+  if (tcp_stringbuffer_alloc(&connection->input) != 0) return nullptr;
+  fcntl(socket, F_SETFD, FD_CLOEXEC);
+  connection->server = server;
+  connection->socket = socket;
+  connection->type = type;
+  const std::lock_guard guard(server->mutex);
+  connection->next = server->first;
+  return server->first = connection.release();
+}
+
+int tcp_close(tcp_server* server, tcp_connection* connection) {
+  {
+    const std::lock_guard guard(server->mutex);
+    tcp_connection* found = server->first;
+    while (found && found != connection) found = found->next;
+    if (!found) return 1;
+    if (connection->has_thread) {  // which alone may free the record
+      connection->flags |= CONN_CLOSE;
+      shutdown(connection->socket, SHUT_RDWR);
+      return 0;
+    }
+    unlink_connection(*server, connection);
+  }
+  free_connection(connection);
+  return 0;
+}
+
+int tcp_spawn_handler(tcp_connection* connection) {
+  tcp_server& server = *connection->server;
+  const std::lock_guard guard(server.mutex);
+  try {
+    connection->has_thread = true;
+    std::thread(serve, connection).detach();
+    ++server.threads;
+    return 0;
+  } catch (const std::system_error& error) {
+    connection->has_thread = false;
+    debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: No thread for fd %d: %s.\n", connection->socket,
+                 error.what());
+    return 1;
+  }
+}
+
+int tcp_connection_enlarge_if_full(tcp_connection* connection) {
+  return tcp_stringbuffer_enlarge_if_full(&connection->input);
+}
+
+int tcp_connection_nextdataset(tcp_connection* connection) {
+  return tcp_stringbuffer_nextdataset(&connection->input);
+}
+
+bool tcp_receive(tcp_connection* connection) {
+  tcp_stringbuffer& input = connection->input;
+  // A full buffer means that there is more to come: doubling keeps the number of reads small. One byte stays
+  // free for a terminator.
+  if (input.length + 1 >= input.capacity) tcp_stringbuffer_enlarge_to_hold(&input, input.capacity);
+  const int room = input.capacity - input.length - 1;
+  if (room <= 0) {
+    connection->flags |= CONN_CLOSE;
+    return false;
+  }
+  const ssize_t count = read(connection->socket, input.data + input.length, room);
+  if (count > 0) {
+    input.length += static_cast<int>(count);
+    input.data[input.length] = 0;
+    return true;
+  }
+  if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR)) return true;
+  tcp_cb_connection_dead(connection);
+  connection->flags |= CONN_CLOSE;
+  return false;
+}
+
+bool tcp_flush(tcp_connection* connection) {
+  if (connection->out.empty() && connection->files.empty()) return true;
+  const bool sent = send_output(*connection, patience_ms) == output::sent;
+  connection->relieve_at = tcp_relieve_step;
+  if (connection->out.capacity() > most_kept_capacity) std::string().swap(connection->out);
+  if (sent) return true;
+  drop_output(*connection);
+  connection->flags |= CONN_CLOSE;
+  return false;
+}
+
+void tcp_relieve(tcp_connection* connection) {
+  const output result = send_output(*connection, 0);
+  const size_t unsent = connection->out.size() - connection->sent;
+  connection->relieve_at = connection->out.size() + tcp_relieve_step;
+  if (result == output::sent || (result == output::waiting && unsent < most_unsent)) return;
+  drop_output(*connection);
+  connection->flags |= CONN_CLOSE | CONN_DISCARD;
+}
+
+void tcp_cb_connection_dead(tcp_connection* connection) {
+  debug_printf(LOG_SYS_NETWORK, LOG_SEV_DEBUG, "Killing socket %d.\n", connection->socket);
+}
