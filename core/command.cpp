@@ -146,6 +146,8 @@ void run_row(cmdentry* row, cmd_context* context, char* args) {
     row->handler(row, context, args);
   } catch (const std::exception& error) {
     tcp_sayerror(context, REPLY_ERROR, error.what());
+  } catch (...) {
+    tcp_sayerror(context, REPLY_ERROR, "Unknown failure.");
   }
 }
 

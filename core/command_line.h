@@ -13,10 +13,8 @@
 #include "platform/ggi.h"
 
 struct cmd_context;
-struct extrafield;
 struct renderer;
 struct view;
-struct voxelfield;
 struct window;
 
 enum command_line_flags : uint32_t { LINE_QUIET = 0x1 };
@@ -39,17 +37,19 @@ prepared_line_ptr prepare_line(std::string_view text);
 int run_prepared_line(cmd_context* context, prepared_line& line);
 
 // Objects: "*" is all (null), "." the current one. 0, or 1 when there is none of that name.
-ZT_API int parse_getvolume(char** cursor, voxelfield** volume);
 ZT_API int parse_getview(char** cursor, view** result);
 ZT_API int parse_getwindow(char** cursor, window** result);
+// "renderer" in the current view, or "view/renderer". `where` may be null; "*" is then no view.
 ZT_API int parse_getrenderer(char** cursor, renderer** result, view** where);
-ZT_API int parse_getvolopt(char** cursor, voxelfield** volume);
-ZT_API int parse_getfield(char** cursor, int kind, void* owner, extrafield** field);
-ZT_API int parse_getfield_curvol(char** cursor, extrafield** field);
-ZT_API int parse_getvartype(char** cursor, uint32_t* type);
-ZT_API int parse_getset(char** cursor, uint32_t set_mask);
+
+ZT_API int parse_getvartype(char** cursor, uint32_t* type);  // a var_type by its name
+// Channels as hexadecimal numbers: 0, or what parse_gethex returned for the first that is none.
 ZT_API int parse_getcolor(char** cursor, ggi_color* color);
 ZT_API int parse_getcolor_a(char** cursor, ggi_color* color);
+
+// Half-axes such as "x+yz-": bits +x, -x, +y, -y, +z, -z; an axis without a sign gives both. Constraint 1
+// allows one half-axis, 2 one axis. Then single axes: x, y, z are 0 to 2; t, s, u and digits go on to 9. 0
+// or 1.
 ZT_API int parse_getaxisset(char** cursor, uint32_t* bits, uint32_t constraints);
 ZT_API int parse_getaxis(char** cursor, int* axis);
 ZT_API int parse_getaxis2(char** cursor, int* axis);
