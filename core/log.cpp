@@ -292,7 +292,7 @@ void debug_set_file(const char* path) {
     file = stderr;
   } else if (path) {
     file = fopen(path, "ae");
-    if (file) setvbuf(file, nullptr, _IOLBF, BUFSIZ);  // what led to a crash must be in the file
+    if (file) setvbuf(file, nullptr, _IONBF, 0);  // what led to a crash must be in the file
   }
   use_file(file);
 }
