@@ -165,6 +165,8 @@ static void discard(varentry* entry, var_scope** pending) {
   if (varentry_destroyed) varentry_destroyed(entry);
   if (entry->type == VAR_LINK) {
     var_bind(entry, nullptr);
+  } else if (entry->type == VAR_SCOPEPTR) {
+    point_at_scope(entry, nullptr);
   } else if ((entry->type == VAR_STRUCT || entry->type == VAR_ARRAY) && entry->value) {
     entry->as_scope()->parent = *pending;
     *pending = entry->as_scope();
@@ -172,6 +174,7 @@ static void discard(varentry* entry, var_scope** pending) {
     free(entry->value);
   }
   if (entry->flags & VAR_OWNS_FUNCARG) free(entry->funcarg);
+  release_scope(entry->methods);
   if (!entry->links) return free_entry(entry);
   const uint32_t links = entry->links;
   varentry_init(entry);
@@ -185,8 +188,27 @@ static void discard_scopes(var_scope* pending) {
     pending = scope->parent;
     for (int slot = 0; slot < scope->count; ++slot) discard(scope->entries[slot], &pending);
     free_slots(scope);
-    scope_pool.give(scope);
+    if (scope->holders) {
+      scope->gone = true;
+      scope->parent = nullptr;
+    } else {
+      scope_pool.give(scope);
+    }
   }
+}
+
+void hold_scope(var_scope* scope) {
+  if (scope) ++scope->holders;
+}
+
+void release_scope(var_scope* scope) {
+  if (scope && --scope->holders == 0 && scope->gone) var_scope_destroy(scope);
+}
+
+void point_at_scope(varentry* scopeptr, var_scope* scope) {
+  hold_scope(scope);
+  release_scope(scopeptr->as_scope());
+  scopeptr->value = scope;
 }
 
 int var_scope_destroy(var_scope* scope) {
@@ -336,7 +358,7 @@ static void repoint_scope(var_scope* within, const var_scope* source, var_scope*
   for (int slot = 0; slot < within->count; ++slot) {
     varentry* entry = within->entries[slot];
     if (entry->type == VAR_SCOPEPTR && entry->value == source) {
-      entry->value = destination;
+      point_at_scope(entry, destination);
     } else if ((entry->type == VAR_STRUCT || entry->type == VAR_ARRAY) && entry->value) {
       repoint_scope(entry->as_scope(), source, destination);
     }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <cstdlib>
 
+struct var_scope;
 struct varentry;
 
 // Records that come and go by the thousand a second: a list of free ones, filled by the chunk. Under the
@@ -54,3 +55,7 @@ class recycler {
 varentry* allocate_entry();  // cleared, or null
 void free_entry(varentry* entry);
 void set_entry_name(varentry* entry, const char* name);  // cut to what fits, with its hash
+
+void hold_scope(var_scope* scope);  // null is fine, here and below
+void release_scope(var_scope* scope);
+void point_at_scope(varentry* scopeptr, var_scope* scope);

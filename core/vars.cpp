@@ -13,8 +13,6 @@
 #include "core/var_storage.h"
 #include "script/functions.h"
 
-__attribute__((weak)) varentry* functions_array_entry;
-
 void set_entry_name(varentry* entry, const char* name) {
   const size_t length = name ? strnlen(name, sizeof entry->name - 1) : 0;
   memcpy(entry->name, name, length);
@@ -34,14 +32,16 @@ varentry* var_var_add_toscope_byref(var_scope* scope, const char* name, uint32_t
   entry->type = static_cast<var_type>(type);
   if (type == VAR_LINK) {
     var_bind(entry, static_cast<varentry*>(value));
+  } else if (type == VAR_SCOPEPTR) {
+    point_at_scope(entry, static_cast<var_scope*>(value));
   } else {
     entry->value = value;
   }
-  if (type == VAR_ARRAY && functions_array_entry) entry->methods = functions_array_entry->as_scope();
+  if (type == VAR_ARRAY && functions_array_entry) var_set_methods(entry, functions_array_entry->as_scope());
   set_entry_name(entry, name);
   if (var_add_var_toscope(scope, entry) == 0) return entry;
-  if (type == VAR_LINK) var_bind(entry, nullptr);
-  free_entry(entry);
+  if (type == VAR_STRUCT || type == VAR_ARRAY) entry->value = nullptr;  // still the caller's
+  varentry_destroy(entry);
   return nullptr;
 }
 
@@ -217,7 +217,7 @@ int var_set_pointer(varentry* entry, void* value) {
   if (entry->type == VAR_LINK) {
     var_bind(entry, static_cast<varentry*>(value));
   } else {
-    entry->value = value;
+    point_at_scope(entry, static_cast<var_scope*>(value));
   }
   return changed(entry);
 }
@@ -248,10 +248,21 @@ int var_set(varentry* entry, ...) {
   return result;
 }
 
+void var_set_methods(varentry* entry, var_scope* methods) {
+  hold_scope(methods);
+  release_scope(entry->methods);
+  entry->methods = methods;
+}
+
+// The scope record stays: records of the program and scopeptrs point at it.
 void var_replace_scope(varentry* entry, var_scope* scope) {
-  var_scope* old = entry->as_scope();
-  entry->value = scope;
-  var_scope_destroy(old);
+  if (!entry->value) {
+    entry->value = scope;
+    return;
+  }
+  var_scope_makeempty(entry->as_scope());
+  var_scope_move_entries(entry->as_scope(), scope);
+  var_scope_destroy(scope);
 }
 
 // Points the link member of an array at another member, or at nothing.

@@ -5,8 +5,9 @@
 // so that reading and writing the variable reads and writes the live field. The tree relies on the command
 // lock.
 //
-// Entries come from a pool: only the tree makes and frees them. Whoever changes the target of a link goes
-// through var_set_pointer or var_bind, and whoever reorders `entries` by hand calls var_scope_reordered.
+// Entries come from a pool: only the tree makes and frees them. Links and scopeptrs count on their targets,
+// so that a destroyed one reads as void or empty; their `value`, and `methods`, change through the functions
+// below only. Whoever reorders `entries` by hand calls var_scope_reordered.
 #pragma once
 
 #include <cstdarg>
@@ -92,6 +93,8 @@ struct var_scope {
   int32_t count;
   varentry** entries;
   var_index* index;
+  uint32_t holders;  // scopeptrs and objects that use it as their methods
+  bool gone;         // destroyed, and empty until the last holder is gone
 };
 
 // One argument of a call; the entry is null for an empty argument.
@@ -150,9 +153,11 @@ ZT_API int var_set(varentry* entry, ...);
 int var_set_int(varentry* entry, int32_t value);
 int var_set_double(varentry* entry, double value);
 int var_set_string(varentry* entry, const char* value);
-int var_set_pointer(varentry* entry, void* value);          // link and scopeptr
-void var_bind(varentry* link, varentry* target);            // no callbacks
-void var_replace_scope(varentry* entry, var_scope* scope);  // of a struct or array; the old one is destroyed
+int var_set_pointer(varentry* entry, void* value);  // link and scopeptr
+void var_bind(varentry* link, varentry* target);    // no callbacks
+void var_set_methods(varentry* entry, var_scope* methods);
+// Gives a struct or array the members of `scope`, which ends, instead of its own.
+void var_replace_scope(varentry* entry, var_scope* scope);
 ZT_API int var_rename(varentry* entry, const char* name);
 ZT_API int var_setlink_inarray(var_scope* scope, const char* array, const char* link, const char* target);
 ZT_API int var_var_swap_inscope_bynumber(var_scope* scope, int first, int second);

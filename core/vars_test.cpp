@@ -200,6 +200,34 @@ TEST_CASE("a link whose target is gone reads as nothing") {
   CHECK(var_var_find_inscope(scope.get(), "far") == nullptr);
 }
 
+TEST_CASE("a pointer to a scope that is gone reads as empty") {
+  const auto scope = new_scope();
+  varentry* target = var_add_struct(scope.get(), "target");
+  var_add_int(target->as_scope(), "x", 1);
+  var_var_add_toscope_byref(target->as_scope(), "self", VAR_SCOPEPTR, target->value);
+  varentry* pointer = var_var_add_toscope_byref(scope.get(), "pointer", VAR_SCOPEPTR, target->value);
+  varentry* object = var_add_struct(scope.get(), "object");
+  var_set_methods(object, target->as_scope());
+  var_var_destroy_inscope(scope.get(), target);
+  CHECK(pointer->as_scope()->count == 0);
+  var_add_int(pointer->as_scope(), "late", 1);
+  CHECK(text(var_var_find_inscope(object->methods, "late")) == "1");
+  var_set(pointer, static_cast<void*>(nullptr));
+  CHECK(object->methods->count == 1);
+}
+
+TEST_CASE("a struct keeps its scope when its members are replaced") {
+  const auto scope = new_scope();
+  varentry* entry = var_add_struct(scope.get(), "s");
+  var_scope* members = entry->as_scope();
+  var_add_int(members, "old", 1);
+  var_scope* fresh = var_scope_create();
+  var_add_int(fresh, "new", 1);
+  var_replace_scope(entry, fresh);
+  CHECK(entry->as_scope() == members);
+  CHECK(names(members) == "new");
+}
+
 TEST_CASE("copies are deep, also into what is copied") {
   const auto scope = new_scope();
   varentry* a = var_add_struct(scope.get(), "a");
@@ -265,7 +293,7 @@ TEST_CASE("methods: the own member decides, then _vft, then the default methods"
   };
   CHECK(call("size") == "(none)");
   var_var_add_function_toscope(defaults.get(), "size", function);
-  object->methods = defaults.get();
+  var_set_methods(object, defaults.get());
   CHECK(call("size") == "object");
   var_scope* table = var_add_struct(object->as_scope(), "_vft")->as_scope();
   var_add_int(table, "size", 1);

@@ -740,7 +740,7 @@ bool machine::assign_scope(varentry* target, const value& from) {
   var_scope* members = var_scope_create();
   if (!members) throw std::bad_alloc();
   if (from.entry->value) var_scope_copy_byvalue(members, from.entry->as_scope());
-  target->methods = from.entry->methods;
+  var_set_methods(target, from.entry->methods);
   var_replace_scope(target, members);
   return true;
 }
@@ -827,7 +827,7 @@ bool machine::append(varentry* target, const value& from) {
       }
       if (from.entry->value && target->value)
         var_scope_addcopy_byvalue(target->as_scope(), from.entry->as_scope());
-      target->methods = from.entry->methods;
+      var_set_methods(target, from.entry->methods);
       return true;
     default:
       return fail("Cannot add-assign with this target type.");
