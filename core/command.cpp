@@ -10,6 +10,7 @@
 #include "core/global_state.h"
 #include "core/reply.h"
 #include "gui/window.h"
+#include "script/script.h"
 #include "view/view.h"
 
 int command_was_ran = 0;
@@ -138,7 +139,7 @@ const char* stack_limit() {
 void run_row(cmdentry* row, cmd_context* context, char* args) {
   thread_local const char* const limit = stack_limit();
   if (static_cast<const char*>(__builtin_frame_address(0)) < limit) {
-    global_state.script_break = 1;  // all the scripts on the way here end; each might start over otherwise
+    global_state.script_break |= SCRIPT_BREAK_OVERFLOW;  // each script on the way here might start over
     tcp_sayerror(context, REPLY_ERROR, "Commands are nested too deeply.");
     return;
   }

@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "core/export.h"
-#include "core/log.h"
 #include "core/registry.h"
 
 struct auth_session;
@@ -54,8 +53,6 @@ struct cmd_context {
   script_handle* script = nullptr;  // the running script, if the command comes from one
   char result_name[32] = "";        // variable that receives the command's result
   int status = 0;
-  int file_masks[log_subsystem_count] = {};
-  int memory_masks[log_subsystem_count] = {};
   cmd_context* parent = nullptr;
   auth_session* session = nullptr;
   bool last_if = true;  // the last IF of this context was true: ELSE asks

@@ -16,10 +16,14 @@ char command_call::option(const char* letters) {
   return letter == '?' || letter < 0 ? 0 : static_cast<char>(letter);
 }
 
-std::optional<std::string> command_call::next_word(size_t limit) {
+std::optional<std::string> command_call::next_word(size_t limit) { return read_word(limit, nullptr); }
+
+std::optional<std::string> command_call::next_text(size_t limit) { return read_word(limit, this); }
+
+std::optional<std::string> command_call::read_word(size_t limit, const void* translatable) {
   if (answered_) return std::nullopt;
   std::string word(limit + 1, '\0');
-  if (parse_getstring(&cursor_, word.data(), static_cast<int>(word.size()), nullptr) != 0)
+  if (parse_getstring(&cursor_, word.data(), static_cast<int>(word.size()), translatable) != 0)
     return std::nullopt;
   word.resize(word.find('\0'));
   return word;

@@ -41,6 +41,8 @@ class ZT_API_CLASS command_call {
 
   // A word if there is one of at most `limit` characters; answers nothing.
   std::optional<std::string> next_word(size_t limit);
+  // The same for a text to show, which the message catalogue may translate.
+  std::optional<std::string> next_text(size_t limit);
   // All that is left, from its first character that is no white space; null when nothing is.
   char* rest();
   // For readers that this class has no method for.
@@ -55,6 +57,7 @@ class ZT_API_CLASS command_call {
   int ok(const char* text);       // 303
 
  private:
+  std::optional<std::string> read_word(size_t limit, const void* translatable);
   template <class Value, int (*Read)(char**, Value*)>
   Value number_in(Value lowest, Value highest, const char* what, std::optional<Value> absent);
 

@@ -1,8 +1,11 @@
 #include "core/command_line.h"
 
-#include <cctype>
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
+#include <string>
+#include <vector>
 
 #include "core/command.h"
 #include "core/reply.h"
@@ -11,7 +14,7 @@
 #include "script/expression.h"
 #include "view/view.h"
 
-static bool is_white(char c) { return isspace(static_cast<unsigned char>(c)); }
+static bool is_white(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
 int parse_subst_all(char* text, int size, int length, cmd_context* context) {
   char* const end = text + size;  // of the buffer
@@ -46,16 +49,21 @@ int parse_subst_all(char* text, int size, int length, cmd_context* context) {
   return 0;
 }
 
-// Reads what may stand before the command: "-" and "$name =". 1 when the latter is malformed.
-static int read_prefixes(char** cursor, uint32_t* flags, cmd_context* context) {
-  if (flags && **cursor == '-') {
-    *flags |= LINE_QUIET;
+// What may stand before the command: "-" for silence, "$name =" for the variable that takes the result.
+struct line_prefixes {
+  uint32_t flags = 0;
+  char result_name[sizeof cmd_context::result_name] = "";
+};
+
+// 1 for a malformed result variable. A "$" that begins an expression is none.
+static int read_prefixes(char** cursor, bool may_be_quiet, line_prefixes* prefixes) {
+  if (may_be_quiet && **cursor == '-') {
+    prefixes->flags |= LINE_QUIET;
     ++*cursor;
   }
-  context->result_name[0] = 0;
   if (**cursor != '$' || (*cursor)[1] == '{') return 0;
   ++*cursor;
-  if (parse_getidentifier(cursor, context->result_name, sizeof context->result_name) != 0) {
+  if (parse_getidentifier(cursor, prefixes->result_name, sizeof prefixes->result_name) != 0) {
     debug_printf(LOG_SYS_COMMAND, LOG_SEV_ERROR, "error parsing return variable name from %s.\n", *cursor);
     return 1;
   }
@@ -69,6 +77,8 @@ static int read_prefixes(char** cursor, uint32_t* flags, cmd_context* context) {
   return 0;
 }
 
+static bool runs_nothing(char first) { return !first || first == '#' || first == ':'; }
+
 // Ends the first word in place; what follows it and its white space, or null.
 static char* split_word(char* line) {
   while (*line && !is_white(*line)) ++line;
@@ -79,24 +89,37 @@ static char* split_word(char* line) {
 }
 
 int parse_command(char* line, int size, char** command, char** rest, uint32_t* flags, cmd_context* context) {
-  *command = line;
   *rest = nullptr;
   if (flags) *flags = 0;
   char* const end = line + size;
   parse_skipwhitespace(&line);
-  if (!*line || *line == '#' || *line == ':') {
+  if (runs_nothing(*line)) {
     *command = line + strlen(line);
     return 0;
   }
-  const int malformed = read_prefixes(&line, flags, context);
+  line_prefixes prefixes;
+  const int malformed = read_prefixes(&line, flags != nullptr, &prefixes);
+  memcpy(context->result_name, prefixes.result_name, sizeof context->result_name);
   *command = line;
   if (malformed) return 1;
+  if (flags) *flags = prefixes.flags;
   {
-    const log_silence quiet(flags && (*flags & LINE_QUIET));
+    const log_silence quiet(prefixes.flags & LINE_QUIET);
     parse_subst_all(line, static_cast<int>(end - line), static_cast<int>(strlen(line)), context);
   }
   *rest = split_word(line);
   return 0;
+}
+
+// 1 when there is nothing to run, as when a command ran.
+static int run_command_word(cmd_context* context, uint32_t flags, const char* word, uint32_t hash,
+                            char* args) {
+  if (!*word) return 1;
+  if (debug_wanted(LOG_SYS_COMMAND, LOG_SEV_JUNK)) {
+    debug_printf(LOG_SYS_COMMAND, LOG_SEV_JUNK, "parsed command: %s: %s\n", word, args ? args : "");
+  }
+  const log_silence quiet(flags & LINE_QUIET);
+  return command_do_hashed(curview, word, hash, args, context);
 }
 
 int parse_and_run_command_in_curview(cmd_context* context, char* line, int size) {
@@ -106,8 +129,135 @@ int parse_and_run_command_in_curview(cmd_context* context, char* line, int size)
     tcp_sayerror(context, REPLY_ERROR, "Cannot parse the result variable.");
     return 1;
   }
-  if (!*command) return 1;
-  debug_printf(LOG_SYS_COMMAND, LOG_SEV_JUNK, "parsed command: %s: %s\n", command, rest ? rest : "");
-  const log_silence quiet(flags & LINE_QUIET);
-  return command_do_actions(curview, command, rest, context);
+  return run_command_word(context, flags, command, command_hash(command), rest);
+}
+
+// ---- Lines that run again ----
+
+// The text behind the prefixes, cut at its expressions.
+struct prepared_line {
+  struct piece {
+    std::string literal;  // before the expression
+    expression_ptr program;
+    size_t begin, end;  // of the expression in `text`
+  };
+  line_prefixes prefixes;
+  bool empty = false;
+  bool malformed = false;
+  std::string text;
+  std::vector<piece> pieces;
+  std::string tail;  // behind the last expression
+  // The command's name, when no expression is part of it; then the rest is the arguments alone.
+  std::string word;
+  uint32_t hash = 0;
+};
+
+void prepared_line_delete::operator()(prepared_line* line) const { delete line; }
+
+// Moves the command's name out of the line's first literal text, if it ends there.
+static void take_word(prepared_line& line) {
+  std::string& first = line.pieces.empty() ? line.tail : line.pieces.front().literal;
+  const auto end = std::find_if(first.begin(), first.end(), is_white);
+  if (end == first.end() && !line.pieces.empty()) return;
+  line.word.assign(first.begin(), end);
+  line.hash = command_hash(line.word);
+  first.erase(first.begin(), std::find_if_not(end, first.end(), is_white));
+}
+
+prepared_line_ptr prepare_line(std::string_view text) {
+  prepared_line_ptr line(new prepared_line);
+  std::string copy(text);
+  char* cursor = copy.data();
+  parse_skipwhitespace(&cursor);
+  line->empty = runs_nothing(*cursor);
+  if (line->empty) return line;
+  line->malformed = read_prefixes(&cursor, true, &line->prefixes) != 0;
+  if (line->malformed) {
+    line->text = text;
+    return line;
+  }
+  line->text = cursor;
+
+  const std::string& all = line->text;
+  std::string literal;
+  size_t at = 0;
+  for (size_t dollar; (dollar = all.find('$', at)) != std::string::npos;) {
+    literal.append(all, at, dollar - at);
+    at = dollar + 1;
+    if (at < all.size() && all[at] == '{') {
+      size_t length = 0;
+      expression_ptr program = compile_braced_expression(std::string_view(all).substr(dollar), &length);
+      at = dollar + length;
+      line->pieces.push_back({std::move(literal), std::move(program), dollar, at});
+      literal.clear();
+      if (length == 0) break;  // it fails when it runs, and nothing behind it is looked at
+    } else {
+      literal += '$';
+      if (at < all.size() && all[at] == ' ') ++at;  // "$ {" stands for "${"
+    }
+  }
+  line->tail = literal.append(all, at);
+  take_word(*line);
+  return line;
+}
+
+namespace {
+
+// Text for the lines under way on this thread, one for each level of nesting. It keeps its memory.
+class line_text {
+ public:
+  line_text() : text_(level == pool.size() ? pool.emplace_back() : pool[level]) {
+    ++level;
+    text_.clear();
+  }
+  ~line_text() { --level; }
+  line_text(const line_text&) = delete;
+  line_text& operator=(const line_text&) = delete;
+  std::string& operator*() const { return text_; }
+
+ private:
+  static thread_local std::deque<std::string> pool;
+  static thread_local size_t level;
+  std::string& text_;
+};
+thread_local std::deque<std::string> line_text::pool;
+thread_local size_t line_text::level = 0;
+
+}  // namespace
+
+static void substitute(const prepared_line& line, cmd_context* context, std::string& text) {
+  const log_silence quiet(line.prefixes.flags & LINE_QUIET);
+  for (const prepared_line::piece& piece : line.pieces) {
+    text += piece.literal;
+    const size_t before = text.size();
+    if (evaluate_to_text(*piece.program, context, text) != 0) {
+      text.append(line.text, piece.begin);
+      return;
+    }
+    if (text.size() + (line.text.size() - piece.end) >= longest_command_line) {
+      text.resize(before);
+      text.append(line.text, piece.begin, piece.end - piece.begin);
+    }
+  }
+  text += line.tail;
+}
+
+int run_prepared_line(cmd_context* context, prepared_line& line) {
+  if (line.empty) return 1;
+  const line_text buffer;
+  std::string& text = *buffer;
+  if (line.malformed) {
+    text = line.text;
+    return parse_and_run_command_in_curview(context, text.data(), static_cast<int>(text.size()) + 1);
+  }
+  memcpy(context->result_name, line.prefixes.result_name, sizeof context->result_name);
+  substitute(line, context, text);
+  const uint32_t flags = line.prefixes.flags;
+  if (!line.word.empty()) {
+    char* args = text.data();
+    while (is_white(*args)) ++args;
+    return run_command_word(context, flags, line.word.c_str(), line.hash, *args ? args : nullptr);
+  }
+  char* args = split_word(text.data());
+  return run_command_word(context, flags, text.data(), command_hash(text.data()), args);
 }

@@ -18,6 +18,7 @@ struct view;
 struct window;
 
 enum command_line_flags : uint32_t { LINE_QUIET = 0x1 };
+constexpr size_t longest_command_line = 10240;  // with the terminator; what does not fit is not substituted
 
 ZT_API int parse_command(char* line, int size, char** command, char** rest, uint32_t* flags,
                          cmd_context* context);

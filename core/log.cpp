@@ -224,11 +224,9 @@ std::vector<log_entry> newest_entries(uint64_t count, Wanted wanted) {
 void debug_vprintf(const cmd_context* context, int continuation, int subsystem, int severity,
                    const char* format, va_list arguments) {
   if (subsystem < 0 || subsystem >= log_subsystem_count) return;
-  if (!context && silence_levels > 0) return;
-  const int* file_masks = context ? context->file_masks : MRDebugConfig.file_masks;
-  const int* memory_masks = context ? context->memory_masks : MRDebugConfig.memory_masks;
-  const bool to_file = __atomic_load_n(&file_masks[subsystem], __ATOMIC_RELAXED) & severity;
-  const bool to_ring = __atomic_load_n(&memory_masks[subsystem], __ATOMIC_RELAXED) & severity;
+  if (silence_levels > 0) return;
+  const bool to_file = __atomic_load_n(&MRDebugConfig.file_masks[subsystem], __ATOMIC_RELAXED) & severity;
+  const bool to_ring = __atomic_load_n(&MRDebugConfig.memory_masks[subsystem], __ATOMIC_RELAXED) & severity;
   if (!to_file && !to_ring) return;
 
   char buffer[1024];

@@ -78,8 +78,8 @@ struct log_config {
 };
 ZT_API log_config MRDebugConfig;
 
-// The printer behind the two others. A context brings its own masks; a continuation goes on with the message
-// that this thread logged last. Messages carry their own line ends.
+// The printer behind the two others. With a context, the log file names the running script; a continuation
+// goes on with the message that this thread logged last. Messages carry their own line ends.
 ZT_API void debug_vprintf(const cmd_context* context, int continuation, int subsystem, int severity,
                           const char* format, va_list arguments);
 ZT_API void debug_printf(int subsystem, int severity, const char* format, ...) ZT_PRINTF(3, 4);
@@ -106,8 +106,7 @@ ZT_API int debug_dump_inmem(int descriptor, int count);
 ZT_API char* MRDebugGetstrInmem(int form, int count, int subsystem, int severity_mask, const timeval* from,
                                 const timeval* to);
 
-// While it lives, this thread logs only what goes by the masks of a command context: the leading "-" of a
-// command line.
+// While it lives, this thread logs nothing: the leading "-" of a command line.
 class log_silence {
  public:
   explicit log_silence(bool active) : active_(active) {

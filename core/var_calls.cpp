@@ -1,6 +1,4 @@
 // Calls of functions and methods that are variables, and their arguments.
-#include <cstdio>
-
 #include "core/command.h"
 #include "core/var_storage.h"
 #include "core/vars.h"
@@ -46,8 +44,7 @@ int var_list2argv(var_scope* scope, const char* first, var_list* list) {
   var_add_string(argv->as_scope(), "0", first);
   int number = 1;
   for (const var_list* node = list; node; node = node->next) {
-    char name[16];
-    snprintf(name, sizeof name, "%d", number++);
+    const var_number_name name(number++);
     if (node->entry) {
       var_var_add_toscope_byref(argv->as_scope(), name, VAR_LINK, node->entry);
     } else {

@@ -160,8 +160,7 @@ varentry* var_var_add_ef_vector_toscope_byref(var_scope* scope, const char* name
   varentry* entry = var_add_array(scope, name);
   if (!entry) return nullptr;
   for (int i = 0; i < 8; ++i) {
-    const char digit[] = {static_cast<char>('0' + i), 0};
-    var_var_add_toscope_byref(entry->as_scope(), digit, VAR_INT, vector + i);
+    var_var_add_toscope_byref(entry->as_scope(), var_number_name(i), VAR_INT, vector + i);
   }
   return entry;
 }

@@ -10,6 +10,7 @@
 // below only. Whoever reorders `entries` by hand calls var_scope_reordered.
 #pragma once
 
+#include <charconv>
 #include <cstdarg>
 #include <cstdint>
 
@@ -136,6 +137,16 @@ varentry* var_add_string(var_scope* scope, const char* name, const char* value);
 varentry* var_add_struct(var_scope* scope, const char* name);  // new empty scope in it
 varentry* var_add_array(var_scope* scope, const char* name);
 varentry* var_add_buffer(var_scope* scope, const char* name, char* buffer, int size);  // text by reference
+
+// "0", "1", ...: what the members of arrays are called.
+class var_number_name {
+ public:
+  explicit var_number_name(int number) { *std::to_chars(text_, text_ + sizeof text_ - 1, number).ptr = 0; }
+  operator const char*() const { return text_; }
+
+ private:
+  char text_[12];
+};
 
 // Finding. Every lookup returns the first match in slot order.
 ZT_API varentry* var_var_find_inscope(const var_scope* scope, const char* name);  // follows links

@@ -15,7 +15,7 @@ using schedule_callback = void (*)(void* cookie, const char* output, int length)
 ZT_API int accept_input_init(auth_session* session);
 ZT_API int accept_input_exit();
 ZT_API int accept_input(int wait, int lock_flag);
-ZT_API int acceptInputAndRedraw(int wait);
+ZT_API int acceptInputAndRedraw(int lock_flag);
 ZT_API int accept_input_schedule_command(const char* command, const char* args, unsigned flags,
                                          unsigned flags2, schedule_callback done, void* cookie,
                                          var_scope* scope, auth_session* session);

@@ -37,11 +37,11 @@ void command_batch::pause_if_needed() {
 
 int command_batch::run(cmd_context* context, std::string_view line) {
   pause_if_needed();
-  if (line.size() > longest_command_line) {
+  if (line.size() >= longest_command_line) {
     tcp_sayerror(context, REPLY_ERROR, "Oversized command. Ignoring.");
     return 1;
   }
-  char buffer[longest_command_line + 1];  // the values that replace expressions need room
+  char buffer[longest_command_line];  // the values that replace expressions need room
   memcpy(buffer, line.data(), line.size());
   buffer[line.size()] = 0;
   return parse_and_run_command_in_curview(context, buffer, sizeof buffer) != 0;

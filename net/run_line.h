@@ -7,8 +7,6 @@
 struct cmd_context;
 struct tcp_connection;
 
-constexpr size_t longest_command_line = 10239;
-
 // Runs the lines of one client under the command lock, which it takes for all that have come, so that many
 // small commands cost little. Between two of them it lets others have the lock and sends what has piled up.
 class command_batch {

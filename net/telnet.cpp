@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "core/command.h"
+#include "core/command_line.h"
 #include "core/lock.h"
 #include "core/log.h"
 #include "core/reply.h"
@@ -64,7 +65,7 @@ void run_lines(tcp_connection* connection) {
     }
     ended_by_command(connection);
   }
-  if (text.size() - start > longest_command_line) {  // it is refused anyway: no need to keep it
+  if (text.size() - start >= longest_command_line) {  // it is refused anyway: no need to keep it
     position.too_long = true;
     start = text.size();
   }
@@ -125,7 +126,7 @@ int http_telnet_login_reader(tcp_connection* connection, uint32_t event) {
   while (start < text.size() && is_line_end(text[start])) ++start;
   const size_t end = find_line_end(text, start);
   if (end == text.size()) {
-    if (text.size() > longest_command_line) refuse(connection, REPLY_AUTH_UNKNOWN);
+    if (text.size() >= longest_command_line) refuse(connection, REPLY_AUTH_UNKNOWN);
     return 0;
   }
   const int refusal = check_login(std::string(text.substr(start, end - start)));

@@ -25,9 +25,11 @@ struct script_cache_entry {
 };
 constexpr uint32_t SCRIPT_ENCRYPTED = 0x1;
 
+// A read position: the next line run from it is the one that stands there.
 struct script_handle {
   script_cache_entry* entry;
   int offset;
+  int line_hint;  // number of the line that probably stands at the offset
 };
 
 ZT_API script_cache_entry* cacheroot;
@@ -52,8 +54,17 @@ ZT_API script_cache_entry* script_cache_get_lru_unused();
 ZT_API void script_cache_update_lru(script_cache_entry* entry);
 ZT_API void script_cache_free(script_cache_entry* entry);
 
-// The run functions return the status of the last command, or -1000 no path or handle, -1102 not found, -1502
-// no such label.
+// Why global_state.script_break ends all runs that are nested in one another: the abort keys count up from 0,
+// and this bit says that commands were nested too deeply.
+constexpr int SCRIPT_BREAK_OVERFLOW = 0x10000;
+
+// The run functions return the status of the last command, or one of these.
+enum script_failure {
+  SCRIPT_ABSENT = -1000,
+  SCRIPT_NOT_FOUND = -1102,
+  SCRIPT_NO_LABEL = -1502,
+  SCRIPT_TOO_DEEP = -1504
+};
 ZT_API int load_batch(const char* path, const char* label, cmd_context* context);
 ZT_API int load_rc(const char* personality, const char* name, const char* label, cmd_context* context);
 ZT_API int load_batch_sd(script_handle* script, const char* label, cmd_context* context);

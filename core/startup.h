@@ -1,0 +1,26 @@
+// What happens before the main loop and after it, in the order of main().
+#pragma once
+
+#include <string>
+#include <vector>
+
+struct start_options {
+  std::string batch;  // command line to run after the init scripts
+  std::string bind_host;
+  int first_port = 8034;
+  int port_count = 100;
+  std::vector<std::string> files;  // words behind the options
+};
+
+// Log, identifiers, the default session and the worker count of this machine.
+void start_services(const char* program);
+// Applies the options. False when the program is to end: it has told why.
+bool read_options(int argc, char** argv, start_options* options);
+// The variable tree, the modules and the built-in commands.
+void load_commands();
+// Tells the person at the terminal where to go.
+void greet();
+// The scripts of the personality and the batch command; stops where one of them ends the program.
+void run_start_scripts(const start_options& options);
+
+void shut_down();
