@@ -57,8 +57,15 @@ int func_parse_ef_vector(var_list** cursor, int32_t* vector) {
 
 varentry* global_functions_init() {
   var_scope* func = var_add_struct(rootscope, "func")->as_scope();
+  // The order in which scripts see them. Still to come: mirel before math, view after arrays, file after
+  // view, oid and widget after strings.
   functions_debug_init(func);
   functions_var_init(func);
   functions_math_init(func);
-  return functions_array_init(func);
+  functions_color_init(func);
+  functions_vector_init(func);
+  functions_array_init(func);
+  functions_system_init(func);
+  functions_strings_init(func);
+  return functions_object_init(func);
 }

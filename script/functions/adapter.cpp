@@ -111,6 +111,8 @@ varentry* add_result(func_call& call, const char* value) {
 
 varentry* add_result(func_call& call, const std::string& value) { return add_result(call, value.c_str()); }
 
+varentry* add_result(func_call& call, std::string_view value) { return add_result(call, std::string(value)); }
+
 varentry* add_result(func_call& call, const std::vector<std::string>& value) {
   varentry* array = var_add_array(call.scope, call.name);
   for (size_t i = 0; i < value.size(); ++i) {

@@ -70,6 +70,7 @@ varentry* add_result(func_call& call, int32_t value);
 varentry* add_result(func_call& call, double value);
 varentry* add_result(func_call& call, const char* value);  // null gives void
 varentry* add_result(func_call& call, const std::string& value);
+varentry* add_result(func_call& call, std::string_view value);
 varentry* add_result(func_call& call, const std::vector<std::string>& value);  // an array
 varentry* add_result(func_call& call, const func_vector& value);
 inline varentry* add_result(func_call&, varentry* existing) { return existing; }

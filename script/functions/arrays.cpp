@@ -5,12 +5,14 @@
 
 #include "script/functions/adapter.h"
 
+namespace {
+
 // The struct or array whose method is called. Its label is the method's name.
 struct members {
   var_scope* scope = nullptr;
 };
 
-static bool read_argument(func_call& call, const char* label, members& value) {
+bool read_argument(func_call& call, const char* label, members& value) {
   const varentry* self = call.self;
   const std::string method = std::string("Calling array.") + label;
   if (!self) return call.fail((method + "() without 'this'.").c_str());
@@ -20,6 +22,8 @@ static bool read_argument(func_call& call, const char* label, members& value) {
   value.scope = self->as_scope();
   return value.scope != nullptr;  // without one the result is void
 }
+
+}  // namespace
 
 // A member that holds further methods is no element.
 static bool is_element(const varentry* entry) { return strcmp(entry->name, "_vft") != 0; }
@@ -41,6 +45,8 @@ static const char* name_at(members of, int32_t index) {
   return nullptr;
 }
 
+namespace {
+
 // What a member is sorted by. Values of different types, and those without a type, are not compared.
 struct sort_value {
   var_type type = VAR_VOID;
@@ -52,6 +58,13 @@ struct sort_value {
     return type == VAR_STRING ? strcmp(text, other.text) < 0 : number < other.number;
   }
 };
+
+struct sort_item {
+  varentry* entry;
+  sort_value value;
+};
+
+}  // namespace
 
 static sort_value value_of(const varentry* entry) {
   sort_value value;
@@ -77,55 +90,41 @@ static const varentry* find_path(const varentry* entry, std::string_view path) {
   return nullptr;
 }
 
-struct sort_item {
-  int slot;
-  sort_value value;
-};
-
-// Moves the values so that they ascend; the names stay with the slots.
-static void sort_run(var_scope* scope, const sort_item* items, size_t count) {
-  std::vector<size_t> order(count);  // which item comes to each place
-  for (size_t i = 0; i < count; ++i) order[i] = i;
-  std::stable_sort(order.begin(), order.end(),
-                   [&](size_t a, size_t b) { return items[a].value < items[b].value; });
-
-  std::vector<std::string> names;
-  for (size_t i = 0; i < count; ++i) names.emplace_back(scope->entries[items[i].slot]->name);
-  for (size_t first = 0; first < count; ++first) {  // cycle by cycle
-    size_t place = first;
-    while (order[place] != first) {
-      const size_t source = order[place];
-      var_var_swap_inscope_bynumber(scope, items[place].slot, items[source].slot);
-      order[place] = place;
-      place = source;
-    }
-    order[place] = place;
-  }
-  for (size_t i = 0; i < count; ++i) {
-    varentry* entry = scope->entries[items[i].slot];
-    if (names[i] != entry->name) var_rename(entry, names[i].c_str());
-  }
-}
-
 // Members of one type are sorted among themselves, in the slots that they have. One that cannot be compared
 // stays, and those on its two sides do not mix.
+static void sort_type(var_scope* scope, var_type type, std::optional<std::string_view> key) {
+  std::vector<int> slots;
+  std::vector<sort_item> items;
+  for (int slot = 0; slot < scope->count; ++slot) {
+    varentry* entry = scope->entries[slot];
+    if (entry->type != type) continue;
+    slots.push_back(slot);
+    items.push_back({entry, value_of(key ? find_path(entry, *key) : entry)});
+  }
+  for (auto first = items.begin(), last = first; first != items.end(); first = last) {
+    last = std::find_if_not(first + 1, items.end(),
+                            [&](const sort_item& item) { return item.value.comparable_to(first->value); });
+    std::stable_sort(first, last, [](const auto& a, const auto& b) { return a.value < b.value; });
+  }
+  for (size_t i = 0; i < items.size(); ++i) scope->entries[slots[i]] = items[i].entry;
+}
+
+// Orders the members by name, then their values: the smallest comes under the first name.
 static void sort(members of, std::optional<std::string_view> key) {
   var_scope* scope = of.scope;
   var_scope_sort(scope);
-  for (const var_type type : {VAR_INT, VAR_DOUBLE, VAR_STRING, VAR_STRUCT, VAR_ARRAY}) {
-    const bool has_members = type == VAR_STRUCT || type == VAR_ARRAY;
-    if (has_members != key.has_value()) continue;
-    std::vector<sort_item> items;
-    for (int slot = 0; slot < scope->count; ++slot) {
-      const varentry* entry = scope->entries[slot];
-      if (entry->type == type) items.push_back({slot, value_of(key ? find_path(entry, *key) : entry)});
-    }
-    for (size_t begin = 0, end = 0; begin < items.size(); begin = end) {
-      for (end = begin + 1; end < items.size(); ++end) {
-        if (!items[end].value.comparable_to(items[begin].value)) break;
-      }
-      sort_run(scope, &items[begin], end - begin);
-    }
+  std::vector<std::string> names;
+  for (int slot = 0; slot < scope->count; ++slot) names.emplace_back(scope->entries[slot]->name);
+
+  if (key) {
+    for (const var_type type : {VAR_STRUCT, VAR_ARRAY}) sort_type(scope, type, key);
+  } else {
+    for (const var_type type : {VAR_INT, VAR_DOUBLE, VAR_STRING}) sort_type(scope, type, {});
+  }
+  var_scope_reordered(scope);
+  for (int slot = 0; slot < scope->count; ++slot) {
+    varentry* entry = scope->entries[slot];
+    if (names[slot] != entry->name) var_rename(entry, names[slot].c_str());
   }
 }
 

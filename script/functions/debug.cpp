@@ -23,6 +23,8 @@ static bool read_bits(std::string_view text, const bitname* names, int32_t& bits
   return parse_getnamedbits(&cursor, &bits, names) == 0;
 }
 
+namespace {
+
 // A time limit in seconds; zero and below set none.
 struct time_limit {
   explicit time_limit(std::optional<double> seconds) : given(seconds && *seconds > 0) {
@@ -37,6 +39,8 @@ struct time_limit {
   bool given;
   timeval time = {};
 };
+
+}  // namespace
 
 static varentry* read_log(func_call& call, std::optional<int32_t> count,
                           std::optional<std::string_view> subsystem,
