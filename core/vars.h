@@ -13,6 +13,7 @@
 #include <charconv>
 #include <cstdarg>
 #include <cstdint>
+#include <memory>
 
 #include "core/export.h"
 
@@ -109,6 +110,10 @@ ZT_API var_scope* rootscope;
 // Scopes.
 ZT_API var_scope* var_scope_create();
 ZT_API int var_scope_destroy(var_scope* scope);
+struct var_scope_delete {
+  void operator()(var_scope* scope) const { var_scope_destroy(scope); }
+};
+using var_scope_ptr = std::unique_ptr<var_scope, var_scope_delete>;
 ZT_API int var_scope_makeempty(var_scope* scope);
 ZT_API void var_scope_sort(var_scope* scope);
 ZT_API int var_var_scope_extend(var_scope* scope);

@@ -151,6 +151,17 @@ static int run_script(script_handle* script, const char* label, cmd_context* con
   return global_state.script_break & SCRIPT_BREAK_OVERFLOW ? SCRIPT_TOO_DEEP : context->status;
 }
 
+void script_stop(cmd_context* context) {
+  if (context->reply) context->reply->flags |= context->script ? CONN_STOP_SCRIPT : CONN_CLOSE;
+}
+
+void script_log(const cmd_context* context, int severity, std::string_view text) {
+  if (!debug_wanted(LOG_SYS_MACROS, severity)) return;
+  const char* const name = context->script ? context->script->entry->name : "";
+  debug_printf(LOG_SYS_MACROS, severity, "%s%s%.*s", name, *name ? ":" : "", static_cast<int>(text.size()),
+               text.data());
+}
+
 int load_batch(const char* path, const char* label, cmd_context* context) {
   if (!path) return SCRIPT_ABSENT;
   auto* script = script_open(path);

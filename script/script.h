@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <ctime>
+#include <string_view>
 
 #include "core/export.h"
 
@@ -68,6 +69,11 @@ enum script_failure {
 ZT_API int load_batch(const char* path, const char* label, cmd_context* context);
 ZT_API int load_rc(const char* personality, const char* name, const char* label, cmd_context* context);
 ZT_API int load_batch_sd(script_handle* script, const char* label, cmd_context* context);
+
+// Ends the script that runs in the context; outside any script it closes the context's connection.
+void script_stop(cmd_context* context);
+// A log line of a command that belongs to scripts, with the running script's name in front.
+void script_log(const cmd_context* context, int severity, std::string_view text);
 
 // The connection that takes the output of scripts without one of their own.
 ZT_API int rc_init();

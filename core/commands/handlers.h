@@ -3,6 +3,8 @@
 
 #include "core/command.h"
 
+struct timer_entry;
+
 using command_function = int(cmdentry* row, cmd_context* context, char* args);
 
 // help.cpp
@@ -29,6 +31,11 @@ command_function tcp_cmd_schedule, tcp_cmd_usleep;
 
 // output.cpp
 command_function tcp_cmd_mgi, tcp_cmd_script_output, tcp_cmd_scriptcache_flush;
+
+// timers.cpp
+command_function tcp_cmd_timer_add, tcp_cmd_timer_del;
+// Schedules the timer's command line, which sees $root.global.event.
+ZT_API int tcp_cmd_timer_add_cb(timer_entry* timer, double now);
 
 // process.cpp
 command_function tcp_cmd_spawnprocess, tcp_cmd_spawn_bgtask, tcp_cmd_varfromprocess, tcp_cmd_cechoprocess,

@@ -71,6 +71,8 @@ cmdentry commands[] = {
 
     cmd_section("# waiting"),
     {"USLEEP", "Sleep/wait for given time (microseconds)", tcp_cmd_usleep},
+    {"TIMER_ADD", "Add a timer event. ([opts] interval command)", tcp_cmd_timer_add},
+    {"TIMER_DEL", "Remove a timer event. (id)", tcp_cmd_timer_del},
 
     cmd_section("# running external programs"),
     {"SPAWNPROCESS", "Spawn an external process (commandline)", tcp_cmd_spawnprocess},
