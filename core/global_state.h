@@ -24,6 +24,11 @@ struct state {
   double frametime = 0;
   double lastframetime = 0;
   double input_timeout = -1;
+  int bus_port = -1;  // of the position bus
+  struct {
+    double maxrate = 10485760, defaultrate = 104857.6;  // bytes a second
+    double idletimeout = 30, retransmit = 0.5;          // seconds
+  } remote_view;
   tcp_server server;
 
   resourcelist mouse, key, command, event, save, input;
@@ -35,6 +40,8 @@ struct state {
   char study_uid[65] = "";
   char instance_uid[65] = "";
   char user[32] = "mirel";
+  char hostname[256] = "MIREL_UNKNOWN";
+  char domainname[256] = "";
   auth_session* session = nullptr;  // the default session
 
   uint32_t volume_list_changes = 0;  // the change channel "CH_VOLLIST"

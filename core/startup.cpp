@@ -19,15 +19,13 @@
 #include "core/module.h"
 #include "core/object.h"
 #include "core/paths.h"
+#include "core/root_vars.h"
 #include "core/taskpool.h"
 #include "core/timer.h"
 #include "core/vars.h"
 #include "gui/event_loop.h"
 #include "net/session.h"
 #include "script/script.h"
-
-ZT_API varentry* view_vars_init();
-ZT_API void view_vars_exit();
 
 namespace {
 

@@ -67,7 +67,10 @@ struct alignas(64) varentry {
     int32_t integer;
     double real;
     char bytes[24];
-  } local;  // the value of an int, a double or a short text that the entry owns
+    struct {
+      double minimum, maximum;
+    } range;  // of a number by reference that var_within_range checks
+  } local;    // the value of an int, a double or a short text that the entry owns
   var_check check;
   void (*notify)(varentry*);
   void* funcarg;

@@ -14,9 +14,9 @@
 
 #include "core/command.h"
 #include "core/global_state.h"
+#include "core/input_vars.h"
 #include "core/lock.h"
 #include "core/paths.h"
-#include "core/vars.h"
 
 static std::mutex list_mutex;  // guards the list; a session that is no template stays for ever
 static auth_session* first_session;
@@ -111,15 +111,7 @@ auth_session* authSessionFindExtend(const char* user) {
 
 static void announce_login(const char* user) {
   if (!global_state.user[0]) zt_strncpy(global_state.user, user, sizeof global_state.user);
-  const struct {
-    const char* name;
-    const char* value;
-  } details[] = {{"scope", "GLOBAL"}, {"type", "LOGIN"}, {"name", user}, {"parameters", ""}};
-  if (const var_scope* event = var_find_scope_inscope(rootscope, "global.evdata", nullptr)) {
-    for (const auto& detail : details) {
-      if (varentry* entry = var_var_find_inscope(event, detail.name)) var_set_string(entry, detail.value);
-    }
-  }
+  evdata_set("GLOBAL", user, "LOGIN", "");
   fprintf(stderr, "have login %s.\n", user);
   std::string name = user;
   command_do_action_on_event(&global_state.event, EVENT_LOGIN, name.data(), nullptr);

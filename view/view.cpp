@@ -1,5 +1,6 @@
 #include "view/view.h"
 
+#include <cstdio>
 #include <cstring>
 
 view* viewroot = nullptr;
@@ -17,6 +18,11 @@ renderer* view_renderer_get_byname(view* where, const char* name) {
     if (strcmp(node->instance->name, name) == 0) return node->instance;
   }
   return nullptr;
+}
+
+int renderer_get_id(const renderer* instance, char* buffer, int size) {
+  snprintf(buffer, static_cast<size_t>(size), "ID_%p", static_cast<const void*>(instance));
+  return 0;
 }
 
 int view_mark_all_for_disp_with(uint32_t bits) {

@@ -52,4 +52,6 @@ ZT_API renderer* currenderer;
 
 ZT_API view* view_find_view_by_name(const char* name);
 ZT_API renderer* view_renderer_get_byname(view* where, const char* name);
+// The key of an instance in $root.renderer.
+ZT_API int renderer_get_id(const renderer* instance, char* buffer, int size);
 ZT_API int view_mark_all_for_disp_with(uint32_t bits);

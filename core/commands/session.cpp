@@ -5,9 +5,8 @@
 #include "core/paths.h"
 #include "core/reply.h"
 #include "core/results.h"
+#include "core/root_vars.h"
 #include "core/vars.h"
-
-ZT_API int activeuser_set(const char* name);
 
 namespace {
 
