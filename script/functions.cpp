@@ -65,6 +65,7 @@ varentry* global_functions_init() {
   functions_color_init(func);
   functions_vector_init(func);
   functions_array_init(func);
+  functions_file_init(func);
   functions_system_init(func);
   functions_strings_init(func);
   return functions_object_init(func);

@@ -30,6 +30,19 @@ bool read_argument(func_call& call, const char* label, int32_t& value) {
   return call.fail_argument(label, "convertible to an integer.");
 }
 
+bool read_argument(func_call& call, const char* label, int64_t& value) {
+  const varentry* entry = call.peek();
+  if (!entry || entry->type != VAR_DOUBLE) {
+    int32_t number = 0;
+    if (!read_argument(call, label, number)) return false;
+    value = number;
+    return true;
+  }
+  constexpr double limit = 9007199254740992.0;  // 2^53: whole numbers are exact up to here
+  value = static_cast<int64_t>(std::clamp(call.next()->as_double(), -limit, limit));
+  return true;
+}
+
 bool read_argument(func_call& call, const char* label, double& value) {
   const varentry* entry = call.next();
   if (entry && var_todouble(entry, &value) == 0) return true;
@@ -102,6 +115,11 @@ bool read_argument(func_call& call, const char* label, func_vector& value) {
 }
 
 varentry* add_result(func_call& call, int32_t value) { return var_add_int(call.scope, call.name, value); }
+
+varentry* add_result(func_call& call, int64_t value) {
+  const auto number = static_cast<int32_t>(value);
+  return number == value ? add_result(call, number) : add_result(call, static_cast<double>(value));
+}
 
 varentry* add_result(func_call& call, double value) { return var_add_double(call.scope, call.name, value); }
 

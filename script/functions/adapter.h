@@ -14,6 +14,7 @@
 // the list ends before it or when it is empty, as between two commas.
 //
 //   int32_t, double                  whatever converts to it
+//   int64_t                          the same; beyond 32 bits it is a double for scripts
 //   std::string_view, const char*    a string, never null
 //   std::optional of these           may be missing
 //   varentry*                        any value; with the label "" it may be missing (null)
@@ -57,6 +58,7 @@ struct func_vector {
 };
 
 bool read_argument(func_call& call, const char* label, int32_t& value);
+bool read_argument(func_call& call, const char* label, int64_t& value);
 bool read_argument(func_call& call, const char* label, double& value);
 bool read_argument(func_call& call, const char* label, const char*& value);
 bool read_argument(func_call& call, const char* label, std::string_view& value);
@@ -67,6 +69,7 @@ bool read_argument(func_call& call, const char* label, varentry*& value);
 bool read_argument(func_call& call, const char* label, func_vector& value);
 
 varentry* add_result(func_call& call, int32_t value);
+varentry* add_result(func_call& call, int64_t value);
 varentry* add_result(func_call& call, double value);
 varentry* add_result(func_call& call, const char* value);  // null gives void
 varentry* add_result(func_call& call, const std::string& value);
