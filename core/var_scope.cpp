@@ -355,6 +355,8 @@ void var_scope_sort(var_scope* scope) {
 
 // Pointers to `source` below it follow the entries that they looked at.
 static void repoint_scope(var_scope* within, const var_scope* source, var_scope* destination) {
+  const nesting deeper;
+  if (deeper.too_deep()) return;
   for (int slot = 0; slot < within->count; ++slot) {
     varentry* entry = within->entries[slot];
     if (entry->type == VAR_SCOPEPTR && entry->value == source) {
@@ -431,6 +433,8 @@ varentry* var_var_find_funcarg_recursive_inscope(const var_scope* scope, const v
     debug_printf(LOG_SYS_VARS, LOG_SEV_ERROR, "AIEEE - var_var_find_funcarg_recursive_inscope NULL scope.\n");
     return nullptr;
   }
+  const nesting deeper;
+  if (deeper.too_deep()) return nullptr;
   for (int slot = 0; slot < scope->count; ++slot) {
     varentry* entry = scope->entries[slot];
     if (entry->funcarg == funcarg) return entry;

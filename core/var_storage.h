@@ -59,3 +59,16 @@ void set_entry_name(varentry* entry, const char* name);  // cut to what fits, wi
 void hold_scope(var_scope* scope);  // null is fine, here and below
 void release_scope(var_scope* scope);
 void point_at_scope(varentry* scopeptr, var_scope* scope);
+
+// Lives in each step down a tree: scripts can nest structs deeper than the stack bears.
+class nesting {
+ public:
+  nesting() { ++depth_; }
+  ~nesting() { --depth_; }
+  nesting(const nesting&) = delete;
+  nesting& operator=(const nesting&) = delete;
+  bool too_deep() const { return depth_ > 1000; }
+
+ private:
+  static inline thread_local int depth_ = 0;
+};

@@ -2,14 +2,13 @@
 #include "core/vars.h"
 
 #include <algorithm>
-#include <charconv>
-#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
 
 #include "core/identifiers.h"
 #include "core/log.h"
+#include "core/numbers.h"
 #include "core/var_storage.h"
 #include "script/functions.h"
 
@@ -289,22 +288,16 @@ int var_setlink_inarray(var_scope* scope, const char* array, const char* link, c
 
 // ---- Converting ----
 
-// Toward zero; what an int cannot hold becomes its nearest end, and what is no number 0.
-static int32_t truncate(double value) {
-  if (std::isnan(value)) return 0;
-  return static_cast<int32_t>(std::clamp(value, -2147483648.0, 2147483647.0));
-}
-
 int var_toint(const varentry* entry, int32_t* value) {
   switch (entry->type) {
     case VAR_INT:
       *value = entry->as_int();
       return 0;
     case VAR_DOUBLE:
-      *value = truncate(entry->as_double());
+      *value = int_of(entry->as_double());
       return 0;
     case VAR_STRING:
-      *value = entry->value ? static_cast<int32_t>(strtol(entry->as_string(), nullptr, 0)) : 0;
+      *value = entry->value ? int_of(entry->as_string()) : 0;
       return 0;
     default:
       return 1;
@@ -328,15 +321,14 @@ int var_todouble(const varentry* entry, double* value) {
 }
 
 int var_tostring(const varentry* entry, char* buffer, int size) {
-  char number[384];  // the largest double has 309 digits before the point
+  char number[max_fixed_text];
   std::string_view text;
   switch (entry->type) {
     case VAR_INT:
-      text = {number, std::to_chars(number, std::end(number), entry->as_int()).ptr};
+      text = {number, write_int(number, entry->as_int())};
       break;
     case VAR_DOUBLE:
-      text = {number,
-              std::to_chars(number, std::end(number), entry->as_double(), std::chars_format::fixed, 6).ptr};
+      text = {number, write_fixed(number, entry->as_double())};
       break;
     case VAR_STRING:
       text = entry->value ? entry->as_string() : "";
@@ -387,7 +379,8 @@ int var_copy_byvalue(var_scope* destination, const varentry* entry) {
       // Filled before it is added: the destination may lie inside what is copied.
       var_scope* members = var_scope_create();
       if (!members) break;
-      if (entry->value) var_scope_copy_byvalue(members, entry->as_scope());
+      const nesting deeper;
+      if (entry->value && !deeper.too_deep()) var_scope_copy_byvalue(members, entry->as_scope());
       if (!var_var_add_toscope_byref(destination, entry->name, entry->type, members))
         var_scope_destroy(members);
       break;
@@ -424,7 +417,9 @@ static void merge(varentry* target, const varentry* entry) {
       break;
     case VAR_STRUCT:
     case VAR_ARRAY:
-      if (entry->value && target->value) var_scope_addcopy_byvalue(target->as_scope(), entry->as_scope());
+      if (const nesting deeper; entry->value && target->value && !deeper.too_deep()) {
+        var_scope_addcopy_byvalue(target->as_scope(), entry->as_scope());
+      }
       break;
     case VAR_SCOPEPTR:
       debug_printf(LOG_SYS_VARS, LOG_SEV_WARNING,
