@@ -161,6 +161,10 @@ std::string find_shared_file(const std::string& name) {
   return getfilepath(shared_data_path, name.c_str(), R_OK, path, sizeof path) ? path : "";
 }
 
+bool has_parent_component(const std::string& name) {
+  return ("/" + name + "/").find("/../") != std::string::npos;
+}
+
 char* zt_strncpy(char* destination, const char* source, size_t size) {
   if (size == 0) return nullptr;
   const size_t length = strnlen(source, size);

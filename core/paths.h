@@ -29,6 +29,8 @@ ZT_API int system_get_num_processors();
 
 // The shared data file of that name, or "".
 std::string find_shared_file(const std::string& name);
+// Does the name have a ".." component? One that comes from outside must not lead out of its folder.
+bool has_parent_component(const std::string& name);
 
 // Both always terminate and return null when the source had to be cut.
 ZT_API char* zt_strncpy(char* destination, const char* source, size_t size);

@@ -32,10 +32,6 @@ class lifted_discard {
   uint32_t had_ = 0;
 };
 
-bool has_parent_component(const std::string& path) {
-  return ("/" + path + "/").find("/../") != std::string::npos;
-}
-
 // Gateway scripts build names from what a browser sent: nothing outside the data tree may be reached.
 bool copy_shared_file(tcp_connection* reply, const std::string& name) {
   const std::string path = has_parent_component(name) ? "" : find_shared_file(name);

@@ -81,7 +81,6 @@ cmdentry commands[] = {
      tcp_cmd_varfromprocess},
     {"CECHOPROCESS", "CECHO output of an external process (commandline).", tcp_cmd_cechoprocess},
     {"PLAYAUDIO", "Play the given Mirel sound (soundname)", tcp_cmd_playaudio},
-    {"FILE_VIEW", "View a file via the OS registered applications (filename)", tcp_cmd_file_view},
     {},
 };
 
