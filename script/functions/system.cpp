@@ -45,6 +45,7 @@ struct calendar : tm {};
 
 bool read_argument(func_call& call, const char* label, calendar& value) {
   std::optional<int32_t> seconds;
+  if (call.peek() && call.peek()->type == VAR_STRING) return call.fail(label);  // a date is no time
   if (!read_argument(call, label, seconds)) return false;
   const time_t moment = seconds ? *seconds : time(nullptr);
   localtime_r(&moment, &value);
