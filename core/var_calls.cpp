@@ -1,4 +1,6 @@
 // Calls of functions and methods that are variables, and their arguments.
+#include <exception>
+
 #include "core/command.h"
 #include "core/var_storage.h"
 #include "core/vars.h"
@@ -11,11 +13,22 @@ static void clear(func_error* error) {
   error->text[0] = 0;
 }
 
+// Runs the callback of `callee`. What it throws ends here, as the call's error.
+static varentry* call(const varentry* callee, varentry* function, varentry* self, var_list* arguments,
+                      cmd_context* context, var_scope* result_scope, const char* result_name,
+                      func_error* error) {
+  if (!callee || callee->type != VAR_FUNCTION || !callee->value) return nullptr;
+  try {
+    return callee->as_function()(function, self, arguments, context, result_scope, result_name, error);
+  } catch (const std::exception& failure) {
+    return error ? func_fail(error, "%s", failure.what()) : nullptr;
+  }
+}
+
 varentry* var_call_function(varentry* entry, varentry* self, var_list* arguments, cmd_context* context,
                             var_scope* result_scope, const char* result_name, func_error* error) {
   clear(error);
-  if (!entry || entry->type != VAR_FUNCTION || !entry->value) return nullptr;
-  return entry->as_function()(entry, self, arguments, context, result_scope, result_name, error);
+  return call(entry, entry, self, arguments, context, result_scope, result_name, error);
 }
 
 // The object's own member decides, then its "_vft", then its default methods.
@@ -33,9 +46,8 @@ varentry* var_call_method(varentry* function, varentry* object, const char* meth
                           cmd_context* context, var_scope* result_scope, const char* result_name,
                           func_error* error) {
   clear(error);
-  const varentry* found = find_method(object, method);
-  if (!found || found->type != VAR_FUNCTION || !found->value) return nullptr;
-  return found->as_function()(function, object, arguments, context, result_scope, result_name, error);
+  return call(find_method(object, method), function, object, arguments, context, result_scope, result_name,
+              error);
 }
 
 int var_list2argv(var_scope* scope, const char* first, var_list* list) {

@@ -1,3 +1,5 @@
+#include <stdexcept>
+
 #include "script/functions/test_support.h"
 
 TEST_CASE("variables made and removed by scripts") {
@@ -32,6 +34,15 @@ TEST_CASE("variables made and removed by scripts") {
       {"$var.new(\"int\",x,1)", "error: Scope given is no scope object."},
       {"$var.delete()", "error: First argument must be a valid variable."},
   });
+}
+
+TEST_CASE("what a function throws ends the expression, not the program") {
+  function_fixture script;
+  var_var_add_function_toscope(script.context.scope, "f",
+                               [](varentry*, varentry*, var_list*, cmd_context*, var_scope*, const char*,
+                                  func_error*) -> varentry* { throw std::runtime_error("no memory"); });
+  CHECK(script.evaluate("1+$f(2)") == "error: no memory");
+  CHECK(script.evaluate("1+2") == "3");
 }
 
 TEST_CASE("an index of up to eight numbers") {
