@@ -85,7 +85,7 @@ struct command_index : registry_index {
     for (int i = buckets[hash & (buckets.size() - 1)]; i >= 0; i = candidates[i].next) {
       const candidate& it = candidates[i];
       if (it.hash == hash && (it.node->flags & RESOURCE_ACTIVE) && (it.row->flags & CMD_ENABLED) &&
-          strcasecmp(it.row->name, name) == 0) {
+          (strcmp(it.row->name, name) == 0 || strcasecmp(it.row->name, name) == 0)) {
         return it.row;
       }
     }

@@ -22,11 +22,15 @@ std::optional<std::string> command_call::next_text(size_t limit) { return read_w
 
 std::optional<std::string> command_call::read_word(size_t limit, const void* translatable) {
   if (answered_) return std::nullopt;
-  std::string word(limit + 1, '\0');
-  if (parse_getstring(&cursor_, word.data(), static_cast<int>(word.size()), translatable) != 0)
-    return std::nullopt;
-  word.resize(word.find('\0'));
-  return word;
+  char small[1024];  // loops in scripts read names all the time
+  std::string large;
+  char* buffer = small;
+  if (limit >= sizeof small) {
+    large.resize(limit + 1);
+    buffer = large.data();
+  }
+  if (parse_getstring(&cursor_, buffer, static_cast<int>(limit + 1), translatable) != 0) return std::nullopt;
+  return buffer;
 }
 
 std::string command_call::word(size_t limit, const char* what) {

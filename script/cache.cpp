@@ -202,7 +202,7 @@ int script_fseek(script_handle* script, int offset, int whence) {
 static int seek_marker(script_handle* script, const char* marker, marker_word kind, const char* word,
                        int rewind) {
   auto& text = *script->entry->prepared;
-  auto line = text.line_from(script->offset);
+  size_t line = text.line_from(script->offset, script->line_hint);
   // Whoever moved the position into a line finds the rest of that line as well.
   const bool inside = script->offset < text.offset_of(line);
   std::string found;
@@ -212,7 +212,8 @@ static int seek_marker(script_handle* script, const char* marker, marker_word ki
   }
   line = text.find(marker, kind, word, line);
   const bool missing = line == text.lines.size();
-  script->offset = text.offset_of(rewind || missing ? line : line + 1);
+  script->line_hint = rewind || missing ? line : line + 1;
+  script->offset = text.offset_of(script->line_hint);
   return missing ? 1 : 0;
 }
 

@@ -72,15 +72,14 @@ class hidden_line {
 // rest, in the caller's record.
 static script_line* next_line(script_handle* script, script_line& rest) {
   auto& text = *script->entry->prepared;
-  auto number = static_cast<size_t>(script->line_hint);
-  if (text.offset_of(number) != script->offset) number = text.line_from(script->offset);
+  const size_t number = text.line_from(script->offset, script->line_hint);
   if (const int next = text.offset_of(number); next > script->offset) {
     rest = {script->offset, next - 1 - script->offset, nullptr};
     script->offset = next;
     return &rest;
   }
   if (number == text.lines.size()) return nullptr;
-  script->line_hint = static_cast<int>(number + 1);
+  script->line_hint = number + 1;
   script->offset = text.offset_of(number + 1);
   return &text.lines[number];
 }

@@ -4,6 +4,7 @@
 // its lines in prepared form and the places of its labels, so that loops and jumps cost no search.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <ctime>
 #include <string_view>
@@ -30,7 +31,7 @@ constexpr uint32_t SCRIPT_ENCRYPTED = 0x1;
 struct script_handle {
   script_cache_entry* entry;
   int offset;
-  int line_hint;  // number of the line that probably stands at the offset
+  size_t line_hint;  // number of the line that probably stands at the offset
 };
 
 ZT_API script_cache_entry* cacheroot;

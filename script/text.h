@@ -42,8 +42,8 @@ struct script_text {
   // Keeps at most one character more than may run: enough to tell that the line is too long.
   void append(std::string_view line);
   int offset_of(size_t line) const;
-  // The first line that starts at or behind the offset.
-  size_t line_from(int offset) const;
+  // The first line that starts at or behind the offset; probably the one that the hint names.
+  size_t line_from(int offset, size_t hint) const;
   // The first line from `from` on that begins with the marker (in any case) and the word; lines.size() if
   // none does.
   size_t find(std::string_view marker, marker_word kind, std::string_view word, size_t from);
