@@ -39,7 +39,8 @@ static int run_ours(double* nanoseconds) {
 
 static int run_tcl(double* nanoseconds) {
   const std::string script =
-      "proc f n {for {set i 0} {$i<$n} {incr i} {set a [expr {$i*2}]; list done}}; "
+      "proc cecho text {}; "
+      "proc f n {for {set i 0} {$i<$n} {incr i} {cecho [set a [expr {$i*2}]]; cecho done}}; "
       "puts [lindex [time {f " +
       std::to_string(rounds) + "}] 0]";
   FILE* pipe = popen(("echo '" + script + "' | tclsh 2>/dev/null").c_str(), "r");

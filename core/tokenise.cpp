@@ -156,6 +156,9 @@ int read_escape(const char** at) {
   return value < 0 ? -1 : value & 0xff;
 }
 
+// A character that stands for itself and ends no word.
+bool is_plain(char c) { return static_cast<unsigned char>(c) > ' ' && c != '"' && c != '\''; }
+
 void translate(char* buffer, int size) {
   if (!*buffer) return;
   const char* translation = gettext(buffer);
@@ -230,6 +233,7 @@ int parse_getstring(char** cursor, char* buffer, int size, const void* translata
   char quote = 0;
   bool to_translate = false;
   int result = 0;
+  while (out != end && is_plain(*at)) *out++ = *at++;  // all there is to most words
   while (*at && (quote || !is_space(*at))) {
     const char c = *at;
     const char* next = at + 1;
