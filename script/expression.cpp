@@ -38,18 +38,15 @@ static expression_ptr program_of(std::string_view text, form kind) {
 
 // The "${...}" with which the text begins. Nothing behind the first "}" outside a string can matter.
 static std::string_view braced_part(std::string_view text) {
-  size_t at = 0;
-  for (bool quoted = false; at < text.size(); ++at) {
-    const char c = text[at];
-    if (c == '"') {
-      quoted = !quoted;
-    } else if (c == '\\' && quoted) {
-      ++at;
-    } else if (c == '}' && !quoted) {
-      return text.substr(0, at + 1);
+  size_t end = text.find('}');
+  if (text.substr(0, end).find('"') != text.npos) {
+    bool quoted = false;
+    for (end = 0; end < text.size() && (quoted || text[end] != '}'); ++end) {
+      if (text[end] == '"') quoted = !quoted;
+      if (text[end] == '\\' && quoted) ++end;
     }
   }
-  return text;
+  return end < text.size() ? text.substr(0, end + 1) : text;
 }
 
 expression_ptr compile_braced_expression(std::string_view text, size_t* length) {

@@ -38,6 +38,16 @@ var_type type_of(const value& v) {
 }
 bool is(const value& v, var_type type) { return type_of(v) == type; }
 
+bool is_int(const value& v, int32_t* number) {
+  if (v.type == value::integer) {
+    *number = v.number;
+    return true;
+  }
+  if (v.type != value::variable || v.entry->type != VAR_INT) return false;
+  *number = v.entry->as_int();
+  return true;
+}
+
 int32_t int_of(const value& v) {
   int32_t number = 0;
   switch (v.type) {
@@ -161,6 +171,18 @@ bool compare(op code, double a, double b) {
     default:
       return a != b;
   }
+}
+
+// Is the comparison true?
+bool holds(op code, const value& left, const value& right) {
+  const var_type types[] = {type_of(left), type_of(right)};
+  if (types[0] == VAR_STRING && types[1] == VAR_STRING) {
+    return compare(code, text_of(left).compare(text_of(right)), 0);
+  }
+  if ((types[0] == VAR_VOID || types[1] == VAR_VOID) && (code == op::equal || code == op::not_equal)) {
+    return (types[0] == types[1]) == (code == op::equal);
+  }
+  return compare(code, double_of(left), double_of(right));
 }
 
 varentry* find(const var_scope* scope, const char* name, uint32_t hash) {
@@ -641,34 +663,29 @@ bool machine::cast_scope(var_type to) {
 }
 
 void machine::binary(op code) {
-  const value right = stack_[--depth_];
-  const value left = top();
-  if (code == op::comma) {
-    top() = right;
-    return;
-  }
+  const value& right = stack_[--depth_];
+  const value& left = top();
+  int32_t a, b;
   if (code <= op::or_assign) {
-    const bool integers = is(left, VAR_INT) && is(right, VAR_INT);
-    if (integers || code == op::modulo || code >= op::shift_left) {
+    if (is_int(left, &a) && is_int(right, &b)) return leave(calculate(code, a, b));
+    if (code == op::modulo || code >= op::shift_left)
       return leave(calculate(code, int_of(left), int_of(right)));
-    }
     if (code == op::add) return add(left, right);
     const double divisor = double_of(right);
     if (code == op::divide && divisor == 0) return leave(0.0);
     return leave(calculate(code, double_of(left), divisor));
   }
-  if (code == op::logical_and) return leave(int32_t{int_of(left) && int_of(right)});
-  if (code == op::logical_or) return leave(int32_t{int_of(left) || int_of(right)});
-
-  bool result;
-  if (is(left, VAR_STRING) && is(right, VAR_STRING)) {
-    result = compare(code, text_of(left).compare(text_of(right)), 0);
-  } else if ((code == op::equal || code == op::not_equal) && (is(left, VAR_VOID) || is(right, VAR_VOID))) {
-    result = (type_of(left) == type_of(right)) == (code == op::equal);
-  } else {
-    result = compare(code, double_of(left), double_of(right));
+  switch (code) {
+    case op::comma:
+      top() = right;
+      return;
+    case op::logical_and:
+      return leave(int32_t{int_of(left) && int_of(right)});
+    case op::logical_or:
+      return leave(int32_t{int_of(left) || int_of(right)});
+    default:
+      return leave(int32_t{holds(code, left, right)});
   }
-  leave(int32_t{result});
 }
 
 // What is no sum of two ints.
