@@ -30,7 +30,16 @@ bool is_legal_uid(const std::string& uid, const std::string& start) {
 
 }  // namespace
 
-TEST_CASE("crc-32") { CHECK(crc32_text("123456789") == 0xcbf43926); }
+TEST_CASE("crc-32") {
+  CHECK(crc32_text("123456789") == 0xcbf43926);
+  std::string text;
+  uint32_t crc = 0xffffffff;  // byte by byte
+  for (int length = 0; length < 40; ++length) {
+    CHECK(crc32_text(text) == ~crc);
+    text += static_cast<char>(length * 37);
+    crc = (crc >> 8) ^ crc32_table[(crc ^ static_cast<uint8_t>(text.back())) & 0xff];
+  }
+}
 
 TEST_CASE("unique names fit their buffer") {
   char long_name[32];

@@ -101,9 +101,21 @@ static void unindex_entry(var_scope* scope, const varentry* entry) {
 
 // ---- Memory ----
 
+// The name and the local value are the caller's to fill: clearing all took longer than the rest of an
+// addition.
 varentry* allocate_entry() {
   varentry* entry = entry_pool.take();
-  if (entry) varentry_init(entry);
+  if (!entry) return nullptr;
+  entry->scope = nullptr;
+  entry->value = nullptr;
+  entry->type = VAR_VOID;
+  entry->flags = 0;
+  entry->links = 0;
+  entry->check = nullptr;
+  entry->notify = nullptr;
+  entry->funcarg = nullptr;
+  entry->methods = nullptr;
+  entry->maxlen = 0;
   return entry;
 }
 

@@ -52,7 +52,7 @@ class recycler {
   node* free_ = nullptr;
 };
 
-varentry* allocate_entry();  // cleared, or null
+varentry* allocate_entry();  // void and without a name yet, or null
 void free_entry(varentry* entry);
 void set_entry_name(varentry* entry, const char* name);  // cut to what fits, with its hash
 

@@ -13,10 +13,11 @@
 #include "script/functions.h"
 
 void set_entry_name(varentry* entry, const char* name) {
-  const size_t length = name ? strnlen(name, sizeof entry->name - 1) : 0;
-  memcpy(entry->name, name, length);
-  memset(entry->name + length, 0, sizeof entry->name - length);
-  entry->hash = length ? crc32_text({entry->name, length}) : 0;
+  size_t length = 0;
+  for (; name && name[length] && length < sizeof entry->name - 1; ++length)
+    entry->name[length] = name[length];
+  entry->name[length] = 0;
+  entry->hash = crc32_text({entry->name, length});
 }
 
 // ---- Adding ----
