@@ -16,24 +16,21 @@ using expressions::machine;
 // The newest program of each hash. One that nobody else holds gives its memory to its successor, so that
 // texts that are never seen again cost no allocation. The command lock guards it.
 static expression_ptr program_of(std::string_view text, form kind) {
-  constexpr size_t max_length = 2000;  // longer ones are not kept
+  constexpr size_t max_length = 500;  // longer ones are not kept
   struct row {
     form kind;
     std::shared_ptr<expression> program;
   };
   static std::array<row, 1024> cache;
 
-  if (text.size() > max_length) {
-    const auto program = std::make_shared<expression>();
-    program->compile(text, kind);
-    return program;
-  }
-  row& place = cache[std::hash<std::string_view>()(text) % cache.size()];
+  row unkept = {};
+  row& place = text.size() > max_length ? unkept : cache[std::hash<std::string_view>()(text) % cache.size()];
   if (place.program && place.kind == kind && place.program->source == text) return place.program;
-  if (!place.program || place.program.use_count() > 1) place.program = std::make_shared<expression>();
-  place.kind = kind;
-  place.program->compile(text, kind);
-  return place.program;
+  std::shared_ptr<expression> program = std::move(place.program);
+  if (!program || program.use_count() > 1) program = std::make_shared<expression>();
+  program->compile(text, kind);
+  place = {kind, program};
+  return program;
 }
 
 // The "${...}" with which the text begins. Nothing behind the first "}" outside a string can matter.

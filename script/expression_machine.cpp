@@ -506,10 +506,7 @@ void machine::subscript() {
   if (!is(array, VAR_STRUCT) && !is(array, VAR_ARRAY)) {
     warn("Not an array: %s. Subscripting result cast to void.", entry_of(array)->name);
   } else {
-    const std::string_view name = index.text.substr(0, 127);
-    varentry* element = nullptr;
-    if (name.size() == index.text.size())
-      element = find(array.entry->as_scope(), name.data(), crc32_text(name));
+    varentry* element = find(array.entry->as_scope(), index.text.data(), crc32_text(index.text));
     if (element) {
       array.entry = element;
       return;
