@@ -230,7 +230,7 @@ static void substitute(const prepared_line& line, cmd_context* context, std::str
   for (const prepared_line::piece& piece : line.pieces) {
     text += piece.literal;
     const size_t before = text.size();
-    if (evaluate_to_text(*piece.program, context, text) != 0) {
+    if (evaluate_to_text(*piece.program, context, text, line.text.c_str() + piece.begin) != 0) {
       text.append(line.text, piece.begin);
       return;
     }

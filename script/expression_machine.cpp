@@ -298,6 +298,8 @@ machine::~machine() {
 
 std::string_view machine::result_text(char (&buffer)[max_fixed_text]) {
   const value& result = stack_[0];
+  int32_t number;
+  if (is_int(result, &number)) return {buffer, static_cast<size_t>(write_int(buffer, number) - buffer)};
   if (is(result, VAR_STRING)) return text_of(result);
   const text_form form(result);
   memcpy(buffer, form.text.data(), form.text.size());
