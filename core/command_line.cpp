@@ -132,6 +132,20 @@ int parse_and_run_command_in_curview(cmd_context* context, char* line, int size)
   return run_command_word(context, flags, command, command_hash(command), rest);
 }
 
+int parse_command_push_macroargs(cmd_context* context, const char* name, char* args) {
+  var_scope* argv = var_add_array(context->scope, "argv")->as_scope();
+  var_add_string(argv, "0", name);
+  int count = 1;
+  std::string word(args ? strlen(args) + 1 : 1, '\0');
+  for (; parse_getstring(&args, word.data(), static_cast<int>(word.size()), "") == 0; ++count) {
+    var_add_string(argv, std::to_string(count).c_str(), word.c_str());
+  }
+  var_add_int(context->scope, "argc", count);
+  return 0;
+}
+
+int parse_command_pop_macroargs() { return 0; }
+
 // ---- Lines that run again ----
 
 // The text behind the prefixes, cut at its expressions.

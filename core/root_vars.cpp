@@ -263,7 +263,7 @@ void view_vars_set_rendercontext(const view* where) {
     char id[64];
     renderer_get_id(instance, id, sizeof id);
     shown = root_member("renderer", id);
-    volume = instance->volume[0] ? root_member("vol", instance->volume)
+    volume = instance->field[0] ? root_member("vol", instance->field)
                                  : var_var_dereflinks(root_member("vol", "current"));
   }
   point_render_link("view", where ? root_member("view", where->name) : nullptr);

@@ -135,7 +135,7 @@ TEST_CASE("captions are expanded for the view that is drawn") {
   shown.current_renderer = &instance;
   view_vars_set_rendercontext(&shown);
   CHECK(expand() == "1/2/3");
-  strcpy(instance.volume, "mr");
+  strcpy(instance.field, "mr");
   view_vars_set_rendercontext(&shown);
   CHECK(expand() == "1/2/4");
   view_vars_set_rendercontext(nullptr);

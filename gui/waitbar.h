@@ -1,0 +1,57 @@
+// Progress of long operations, reported by up to 32 workers, and the abort key that stops them.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "core/export.h"
+#include "core/global_state.h"
+#include "core/parallel.h"
+
+constexpr int waitbar_slots = 32;
+constexpr int waitbar_levels = 16;
+
+// Nested operations show inside a range of the outer one. The WAITBAR command edits these directly.
+struct waitbar_level {
+  char title[64];
+  double start, end;
+};
+ZT_API waitbar_level waitbarstatic[waitbar_levels];
+ZT_API int waitbarstatic_nesting;  // open levels
+
+ZT_API void waitbarInit(const char* title, int total);  // null: no title
+ZT_API void waitbarUpdate(int worker, int done, int total);
+ZT_API void waitbarUpdate2(int worker, int done, int mark1, int mark2, int total);
+ZT_API void waitbarAbort();
+ZT_API void waitbarExit();
+
+struct waitbar_progress {
+  int64_t done, mark1, mark2, total;
+};
+// The running operation, all workers added up and mapped into the innermost open level. False when none runs.
+// Whoever draws a bar asks; nothing is sent from the workers.
+bool waitbar_state(waitbar_progress* progress, char* title, int size);
+
+// Has the user pressed the abort key since the operation began?
+inline bool operation_aborted() {
+  return std::atomic_ref(global_state.escape).load(std::memory_order_relaxed);
+}
+
+// Runs body(z) for every slice on the workers, with a progress bar, and adds up what it returns. The abort
+// key stops it between two slices.
+template <class Body>
+int64_t count_slices(const char* title, int64_t slices, Body&& body) {
+  std::atomic_ref(global_state.escape).store(0, std::memory_order_relaxed);
+  waitbarInit(title, static_cast<int>(slices));
+  std::atomic<int64_t> sum{0};
+  parallel_slabs(slices, [&](int64_t first, int64_t last, int worker) {
+    int64_t mine = 0;
+    for (int64_t z = first; z < last && !operation_aborted(); ++z) {
+      mine += body(static_cast<int>(z));
+      waitbarUpdate(worker, 1, 0);
+    }
+    sum += mine;
+  });
+  waitbarExit();
+  return sum;
+}

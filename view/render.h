@@ -1,0 +1,30 @@
+// The frame: which renderer instances draw, how their layers are merged, and what lies behind a pixel.
+#pragma once
+
+#include "core/export.h"
+#include "view/render_buffer.h"
+#include "view/view.h"
+
+ZT_API void view_render();
+ZT_API int view_render_all();
+ZT_API void view_render_view(view* where);
+ZT_API int view_mark_delayed_for_full_render(int best);
+ZT_API rendervoxfield* find_rvox_base_by_number(view* where, int n);
+ZT_API rendervoxfield* find_rvox_base_by_vobject(view* where, const void* vobject);
+
+ZT_API void view_merge_renderers(view* where);
+ZT_API const rvox* find_rvox(view* where, int x, int y, int depth, void** vobject);
+ZT_API rpix* view_getrenderpix(view* where, int x, int y);
+ZT_API rvox* view_getrendervox(view* where, int x, int y);
+
+// Improvements of a drawn picture, in place.
+using post_pass = int (*)(view*, renderer*, rasterbuf*, rendervoxfield*);
+ZT_API void postprocess_generic_view(view* where);
+ZT_API void postprocess_generic_renderer(view* where, renderer* instance);
+ZT_API int postprocess_lr_field(view* where, renderer* instance, post_pass pass);
+ZT_API int postprocess_lr_view(view* where, post_pass pass);
+ZT_API int postprocess_median(view* where, renderer* instance, rasterbuf* pixels, rendervoxfield* hits);
+ZT_API int postprocess_alias(view* where, renderer* instance, rasterbuf* pixels, rendervoxfield* hits);
+ZT_API int postprocess_zsh(view* where, renderer* instance, rasterbuf* pixels, rendervoxfield* hits);
+ZT_API int postprocess_zsh_simple(view* where, renderer* instance, rasterbuf* pixels, rendervoxfield* hits);
+ZT_API int postprocess_2col(view* where, renderer* instance, rasterbuf* pixels, rendervoxfield* hits);

@@ -1,0 +1,58 @@
+// What renderers draw into: pixels with colour, opacity and depth, and beside them the voxel that each one
+// shows.
+//
+// Both kinds are two-dimensional private fields of a view or a renderer instance: "RB right" and "RV right",
+// and in stereo "RB left" and "RV left". Pixel (x, y) is element x + y * width.
+#pragma once
+
+#include <climits>
+#include <cstdint>
+
+#include "core/export.h"
+#include "volume/extrafield.h"
+
+struct ggi_colorframe;
+
+struct rpix {
+  uint16_t r, g, b, a;  // a: 0xffff is opaque
+  int32_t depth;        // 24.8 fixed point from the eye; smaller is nearer
+
+  bool operator==(const rpix&) const = default;
+};
+constexpr int32_t no_depth = INT_MAX;  // nothing was drawn there
+
+// The voxel behind a pixel, 16.16 fixed point in the index space of the volume that was rendered.
+struct rvox {
+  int32_t x, y, z;
+
+  bool operator==(const rvox&) const = default;
+};
+ZT_API const rpix rpix_nopix;
+ZT_API const rvox rvox_novox;
+
+using rasterbuf = extrafield;       // of rpix
+using rendervoxfield = extrafield;  // of rvox
+
+ZT_API rasterbuf* rasterbuf_alloc(const char* name, int width, int height);
+ZT_API rendervoxfield* rendervoxfield_alloc(const char* name, int width, int height);
+ZT_API extrafield* crcf_alloc(int width, int height);  // "ColorCRC": a word per block of 256 x 256 pixels
+ZT_API void rasterbuf_free(rasterbuf* buffer);
+ZT_API void rendervoxfield_free(rendervoxfield* buffer);
+ZT_API void crcf_free(extrafield* field);
+ZT_API int rasterbuf_fill_none(rasterbuf* buffer);
+ZT_API int rendervoxfield_fill_none(rendervoxfield* buffer);
+ZT_API void crcf_zero(extrafield* field);
+ZT_API int rasterbuf_realloc(rasterbuf* buffer, int width, int height);
+ZT_API int rendervoxfield_realloc(rendervoxfield* buffer, int width, int height);
+ZT_API int crcf_realloc(extrafield* field, int width, int height);
+// Clears the buffer when its size changes.
+ZT_API int rasterbuf_resize_if_needed(rasterbuf* buffer, int width, int height);
+ZT_API int rendervoxfield_resize_if_needed(rendervoxfield* buffer, int width, int height);
+ZT_API int rasterbuf_makesamesize(rasterbuf* buffer, const extrafield* other);
+ZT_API int rendervoxfield_makesamesize(rendervoxfield* buffer, const extrafield* other);
+// Enlarges a reduced picture in the top left corner to the full size, in place.
+ZT_API int rasterbuf_blowup(rasterbuf* buffer, int width, int height, int xfactor, int yfactor);
+ZT_API int rendervoxfield_blowup(rendervoxfield* buffer, int width, int height, int xfactor, int yfactor);
+ZT_API ggi_colorframe* colorframe_from_rasterbuf(const rasterbuf* buffer);
+ZT_API rasterbuf* rasterbuf_load(const char* name, const char* path);
+ZT_API rendervoxfield* rendervox_load(const char* name, const char* path);
