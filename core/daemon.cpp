@@ -15,6 +15,20 @@ namespace {
 
 std::atomic<int> log_levels{63};
 
+int write_stamped(FILE* stream, const char* format, va_list arguments) {
+  const time_t now = time(nullptr);
+  tm local = {};
+  localtime_r(&now, &local);
+  char date[32];
+  strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S", &local);
+  flockfile(stream);
+  int length = fprintf(stream, "%s [%d]:", date, getpid());
+  length += vfprintf(stream, format, arguments);
+  fflush(stream);
+  funlockfile(stream);
+  return length;
+}
+
 }  // namespace
 
 int user_init() {
@@ -62,19 +76,10 @@ int daemonize() {
 
 int logprintf(int level, FILE* stream, const char* format, ...) {
   if (!stream || !(level & log_levels)) return 0;
-  const time_t now = time(nullptr);
-  tm local = {};
-  localtime_r(&now, &local);
-  char date[32];
-  strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S", &local);
-  flockfile(stream);
-  int length = fprintf(stream, "%s [%d]:", date, getpid());
   va_list arguments;
   va_start(arguments, format);
-  length += vfprintf(stream, format, arguments);
+  const int length = write_stamped(stream, format, arguments);
   va_end(arguments);
-  fflush(stream);
-  funlockfile(stream);
   return length;
 }
 

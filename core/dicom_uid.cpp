@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "core/environment.h"
 #include "core/identifiers.h"
 #include "core/log.h"
 #include "core/paths.h"
@@ -47,7 +48,7 @@ bool is_hardware_address(const std::string& text) {
 std::string hardware_address() {
   std::vector<std::string> interfaces;
   if (DIR* directory = opendir("/sys/class/net")) {
-    while (const dirent* entry = readdir(directory))
+    while (const dirent* entry = readdir(directory))  // NOLINT(concurrency-mt-unsafe): our own stream
       if (entry->d_name[0] != '.') interfaces.emplace_back(entry->d_name);
     closedir(directory);
   }
@@ -86,7 +87,7 @@ bool is_uid_root(const std::string& text) {
 }
 
 void read_uid_root() {
-  const char* setting = getenv("MIREL_UID_ROOT");
+  const char* setting = environment("MIREL_UID_ROOT");
   std::string root = setting ? setting : "";
   char path[4096];
   if (root.empty() && getfilepath(system_config_path, "uid_root", R_OK, path, sizeof path))
@@ -169,7 +170,7 @@ int oid_init() {
     fprintf(stderr, "AIEE - cannot init oid.\n");
     return 1;
   }
-  const auto word = [&](int i) {
+  const auto word = [&](size_t i) {
     return static_cast<uint8_t>(bytes[2 * i]) << 8 | static_cast<uint8_t>(bytes[2 * i + 1]);
   };
   snprintf(node, sizeof node, "%d.%d.%d", word(0), word(1), word(2));

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "core/command.h"
+#include "core/environment.h"
 #include "script/script.h"
 
 log_config MRDebugConfig;
@@ -300,8 +301,8 @@ void debug_enable(int subsystem, int mask) { set_masks(MRDebugConfig.file_masks,
 void debug_enable_inmem(int subsystem, int mask) { set_masks(MRDebugConfig.memory_masks, subsystem, mask); }
 
 void MRDebugReadEnvironment() {
-  if (const char* path = getenv("MIREL_DEBUG_FILE")) debug_set_file(path);
-  const char* flags = getenv("MIREL_DEBUG_FLAGS");
+  if (const char* path = environment("MIREL_DEBUG_FILE")) debug_set_file(path);
+  const char* flags = environment("MIREL_DEBUG_FLAGS");
   while (flags) {
     int subsystem = 0;
     int mask = 0;

@@ -11,6 +11,8 @@
 #include <cstring>
 #include <string_view>
 
+#include "core/environment.h"
+
 char prog_path[1024];
 char prog_name[256];
 char ENV_PATH_PATH[10240];
@@ -43,7 +45,7 @@ bool expand(std::string* text, size_t size) {
       return false;
     }
     const std::string name = text->substr(at + 2, end - at - 2);
-    const char* value = getenv(name.c_str());
+    const char* value = environment(name.c_str());
     if (!value && name == "progpath") value = prog_path;
     if (!value || text->size() - (end + 1 - at) + strlen(value) >= size) return false;
     text->replace(at, end + 1 - at, value);
@@ -73,10 +75,10 @@ int hex_digit(char c) {
 }
 
 std::string find_in_path(const std::string& program) {
-  const char* path = getenv("PATH");
+  const char* path = environment("PATH");
   std::string_view rest = path ? path : "";
   while (!rest.empty()) {
-    const std::string candidate = std::string(next_item(&rest, ':')) + "/" + program;
+    std::string candidate = std::string(next_item(&rest, ':')) + "/" + program;
     if (access(candidate.c_str(), X_OK) == 0) return candidate;
   }
   return "";
@@ -94,7 +96,7 @@ int detect_installpath(const char* program) {
   if (path.size() > 4 && path.ends_with("/bin")) path.resize(path.size() - 4);
   zt_strncpy(prog_path, path.c_str(), sizeof prog_path);
 
-  const char* search = getenv("PATH");
+  const char* search = environment("PATH");
   zt_strncpy(ENV_PATH_PATH, search ? search : "", sizeof ENV_PATH_PATH);
   std::replace(ENV_PATH_PATH, ENV_PATH_PATH + strlen(ENV_PATH_PATH), ':', '|');
   return 0;
@@ -126,8 +128,8 @@ char* getfilepath(const char* list, const char* name, int mode, char* buffer, si
 }
 
 char* gethomepath(const char* name, char* buffer, size_t size) {
-  const char* home = getenv("HOME");
-  if (!home) home = getenv("USERPROFILE");
+  const char* home = environment("HOME");
+  if (!home) home = environment("USERPROFILE");
   if (!home) home = ".";
   if (strlen(home) + strlen(name) + 2 >= size) return nullptr;
   snprintf(buffer, size, "%s/%s", home, name);
@@ -183,7 +185,7 @@ char* zt_strncat(char* destination, const char* source, size_t size) {
 const char* zt_strcasestr(const char* text, const char* word) { return strcasestr(text, word); }
 
 int hex2bin(char* data, int bytes) {
-  for (int i = 0; i < bytes; ++i) {
+  for (size_t i = 0; i < static_cast<size_t>(std::max(bytes, 0)); ++i) {
     const int high = hex_digit(data[2 * i]);
     const int low = high < 0 ? -1 : hex_digit(data[2 * i + 1]);
     if (low < 0) return -1;

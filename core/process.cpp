@@ -62,6 +62,7 @@ class launch {
   }
   int start(const std::vector<std::string>& arguments, pid_t* pid) {
     std::vector<char*> words;
+    words.reserve(arguments.size() + 1);
     for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
     words.push_back(nullptr);
     return posix_spawnp(pid, words[0], &actions_, &attributes_, words.data(), environ);

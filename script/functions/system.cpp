@@ -2,13 +2,11 @@
 
 #include <sys/time.h>
 
-#include <cstdlib>
 #include <ctime>
 
+#include "core/environment.h"
 #include "core/log.h"
 #include "script/functions/adapter.h"
-
-static const char* environment(const char* name) { return getenv(name); }
 
 // A wrong argument of these two is only logged: the expression goes on.
 static const char* environment_text(const varentry* argument, const char* complaint) {
@@ -17,19 +15,19 @@ static const char* environment_text(const varentry* argument, const char* compla
   return nullptr;
 }
 
-static void set_environment(varentry* name_given, varentry* value_given) {
+static void setenv_function(varentry* name_given, varentry* value_given) {
   const char* name =
       environment_text(name_given, "func.system.env.setenv: Argument 1 must be environment variable name.\n");
   if (!name) return;
   const char* value = environment_text(
       value_given, "func.system.env.setenv: Argument 2 must be environment variable value.\n");
-  if (value) setenv(name, value, 1);
+  if (value) set_environment(name, value);
 }
 
-static void unset_environment(varentry* name_given) {
+static void unsetenv_function(varentry* name_given) {
   const char* name = environment_text(
       name_given, "func.system.env.unsetenv: Argument 1 must be environment variable name.\n");
-  if (name) unsetenv(name);
+  if (name) set_environment(name, nullptr);
 }
 
 static double now() {
@@ -84,8 +82,8 @@ static std::string iso_time(std::string_view text) {
 
 static const function_row environment_rows[] = {
     {"getenv", script_function<environment, "First argument must be environment variable name.">},
-    {"setenv", script_function<set_environment, "", "">},
-    {"unsetenv", script_function<unset_environment, "">},
+    {"setenv", script_function<setenv_function, "", "">},
+    {"unsetenv", script_function<unsetenv_function, "">},
 };
 
 template <auto Function>
