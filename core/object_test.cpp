@@ -22,6 +22,15 @@ TEST_CASE("objects have identifiers of their own") {
   objects_exit();
 }
 
+TEST_CASE("texts read an object's variables") {
+  MirelObject object;
+  var_add_int(object.scope, "size", 12);
+  char text[64];
+  const uint32_t hash = object.expandInObjectContext("is ${$mesh.size * 2} big", text, sizeof text, "mesh");
+  CHECK(std::string(text) == "is 24 big");
+  CHECK(hash == crc32_text("is 24 big"));
+}
+
 TEST_CASE("the newest type of a name answers") {
   static MirelObject object;
   ztMotrRegister("test type", [] { return static_cast<MirelObject*>(nullptr); });
