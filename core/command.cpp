@@ -137,7 +137,8 @@ const char* stack_limit() {
 
 // Commands run scripts, which run commands: every recursion of the program's language passes here.
 void run_row(cmdentry* row, cmd_context* context, char* args) {
-  thread_local const char* const limit = stack_limit();
+  thread_local constinit const char* limit = nullptr;
+  if (!limit) limit = stack_limit();
   if (static_cast<const char*>(__builtin_frame_address(0)) < limit) {
     global_state.script_break |= SCRIPT_BREAK_OVERFLOW;  // each script on the way here might start over
     tcp_sayerror(context, REPLY_ERROR, "Commands are nested too deeply.");

@@ -2,6 +2,14 @@
 
 #include "core/reply.h"
 #include "core/tokenise.h"
+#include "view/view.h"
+
+template <class... Details>
+int command_call::answer(int code, Details... details) {
+  if (!answered_) tcp_sayerror(context_, code, details...);
+  answered_ = true;
+  return 0;
+}
 
 command_call::command_call(const cmdentry* row, cmd_context* context, char* args, const char* synopsis,
                            arguments need)
@@ -73,34 +81,24 @@ char* command_call::rest() {
   return cursor_;
 }
 
+view* command_call::current_view() {
+  if (!curview) answer(REPLY_NEED_VIEW);
+  return curview;
+}
+
+renderer* command_call::current_renderer() {
+  renderer* const current = curview ? curview->current_renderer : nullptr;
+  if (!current) answer(REPLY_NEED_RENDERER);
+  return current;
+}
+
 int command_call::usage() { return usage(synopsis_); }
-
-int command_call::usage(const char* text) {
-  if (!answered_) tcp_sayerror(context_, REPLY_USAGE, row_->name, text);
-  answered_ = true;
-  return 0;
-}
-
-int command_call::fail(const char* text) {
-  if (!answered_) tcp_sayerror(context_, REPLY_ERROR, text);
-  answered_ = true;
-  return 0;
-}
-
+int command_call::usage(const char* text) { return answer(REPLY_USAGE, row_->name, text); }
+int command_call::fail(const char* text) { return answer(REPLY_ERROR, text); }
+int command_call::forbid(const char* text) { return answer(REPLY_FORBIDDEN, text); }
 int command_call::invalid(const char* what) {
-  if (!answered_) tcp_sayerror(context_, REPLY_PARAMETER, parameter_ ? parameter_ : 1, what);
-  answered_ = true;
-  return 0;
+  return answer(REPLY_PARAMETER, parameter_ ? parameter_ : 1, what);
 }
-
-int command_call::ok() {
-  if (!answered_) tcp_sayerror(context_, REPLY_OK);
-  answered_ = true;
-  return 0;
-}
-
-int command_call::ok(const char* text) {
-  if (!answered_) tcp_sayerror(context_, REPLY_OK_TEXT, text);
-  answered_ = true;
-  return 0;
-}
+int command_call::ok() { return answer(REPLY_OK); }
+int command_call::ok(const char* text) { return answer(REPLY_OK_TEXT, text); }
+int command_call::elements(int count) { return answer(REPLY_ELEMENTS, count); }

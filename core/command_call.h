@@ -4,18 +4,29 @@
 // goes on when nothing was `answered()`. The first need that fails sends its reply; what is read afterwards
 // does nothing and yields an empty value.
 //
-//   int tcp_cmd_usleep(cmdentry* row, cmd_context* context, char* args) {
-//     command_call call(row, context, args, "(microseconds)");
-//     const uint32_t pause = call.uint_in(0, 600000000, "0-600e6");
+//   int cmd_paint(cmdentry* row, cmd_context* context, char* args) {
+//     command_call call(row, context, args, "([-f] color [width])");       // "?" or nothing: 501
+//     view* const canvas = call.current_view();                            // 555
+//     bool filled = false;
+//     while (const char option = call.option("f")) filled = option == 'f';  // another letter: 501
+//     ggi_color color;
+//     call.read("color", parse_getcolor, &color);                          // 506, parameter 1
+//     const uint32_t width = call.uint_in(1, 9, "width=1..9", 1);          // 506, parameter 2
 //     if (call.answered()) return 0;
+//     paint(canvas, color, filled ? 0 : width);
+//     return call.ok();                                                    // 301
+//   }
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <type_traits>
 
 #include "core/command.h"
+
+struct renderer;
 
 class ZT_API_CLASS command_call {
  public:
@@ -38,6 +49,16 @@ class ZT_API_CLASS command_call {
   uint32_t uint_in(uint32_t lowest, uint32_t highest, const char* what, std::optional<uint32_t> absent = {});
   int32_t int_in(int32_t lowest, int32_t highest, const char* what, std::optional<int32_t> absent = {});
   double double_in(double lowest, double highest, const char* what, std::optional<double> absent = {});
+  // A parameter in any other form that core/tokenise.h or core/command_line.h has a reader for.
+  template <class... Out>
+  void read(const char* what, int (*reader)(char**, Out...), std::type_identity_t<Out>... out) {
+    ++parameter_;
+    if (!answered_ && reader(&cursor_, out...) != 0) invalid(what);
+  }
+
+  // What the command works on. Null when there is none, which is answered.
+  view* current_view();          // 555
+  renderer* current_renderer();  // 560, that of the current view
 
   // A word if there is one of at most `limit` characters; answers nothing.
   std::optional<std::string> next_word(size_t limit);
@@ -52,11 +73,15 @@ class ZT_API_CLASS command_call {
   int usage();                    // 501 with the synopsis
   int usage(const char* text);    // 501 with another one
   int fail(const char* text);     // 504
+  int forbid(const char* text);   // 403
   int invalid(const char* what);  // 506 for the parameter read last
   int ok();                       // 301
   int ok(const char* text);       // 303
+  int elements(int count);        // 304
 
  private:
+  template <class... Details>
+  int answer(int code, Details... details);
   std::optional<std::string> read_word(size_t limit, const void* translatable);
   template <class Value, int (*Read)(char**, Value*)>
   Value number_in(Value lowest, Value highest, const char* what, std::optional<Value> absent);
