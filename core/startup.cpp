@@ -200,7 +200,7 @@ void greet() {
   const int port = global_state.server.port;
   fprintf(stderr,
           "Zemtal %s is ready. In a browser you are logged in by this link, until the program ends:\n"
-          "  http://127.0.0.1:%d/wizards/main/start.html?session%05d=%s\n",
+          "  http://127.0.0.1:%d/wizards/?session%05d=%s\n",
           global_state.version, port, port, global_state.session->hexid);
 }
 
