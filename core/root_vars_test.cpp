@@ -12,7 +12,10 @@
 
 namespace {
 struct tree {
-  tree() { view_vars_init(); }
+  tree() {
+    if (rootscope) var_scope_destroy(rootscope);  // from other tests
+    view_vars_init();
+  }
   ~tree() { view_vars_exit(); }
 };
 
@@ -57,6 +60,10 @@ TEST_CASE("the tree shows the program's own fields") {
   CHECK(var_set(at("global.debug.21"), 0) == 0);
   CHECK(MRDebugConfig.file_masks[LOG_SYS_VARS] == 0);
   MRDebugConfig.file_masks[LOG_SYS_VARS] = mask;
+
+  CHECK(var_find_scope_inscope(rootscope, "$root.module.internal", nullptr) ==
+        at("module.internal")->as_scope());
+  CHECK(var_find_scope_inscope(rootscope, "$root.global.quit", nullptr) == nullptr);
 
   evdata_set("GLOBAL", "a name that is longer than its 32 bytes", "LOGIN", "");
   CHECK(text("global.evdata.name") == "a name that is longer than its ");
