@@ -4,6 +4,8 @@
 //
 // Each command must be answered by one line. The greeting is sent first, and the lines "ready" it must lead
 // to are skipped until the server falls silent. Prints microseconds per command. See port.py.
+#include <arpa/inet.h>
+#include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <unistd.h>
@@ -12,17 +14,21 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <memory>
 #include <string>
 #include <thread>
 #include <vector>
-
-#include "net/server.h"
 
 using std::chrono::steady_clock;
 
 class client {
  public:
-  client(int port, const std::string& greeting) : socket_(tcp_make_connection("127.0.0.1", port)) {
+  client(int port, const std::string& greeting) : socket_(socket(AF_INET, SOCK_STREAM, 0)) {
+    sockaddr_in server = {};
+    server.sin_family = AF_INET;
+    server.sin_port = htons(static_cast<uint16_t>(port));
+    server.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    if (connect(socket_, reinterpret_cast<const sockaddr*>(&server), sizeof server) != 0) fail();
     const int on = 1;
     setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     if (greeting.empty()) return;

@@ -15,7 +15,7 @@ from zemtal_server import SECRET, Server, free_port  # noqa: E402
 
 
 def measure(port, command, greeting=""):
-    output = subprocess.run([ROOT / "build" / "bench_port", str(port), command, greeting], check=True,
+    output = subprocess.run([ROOT / "build" / "bench" / "bench_port", str(port), command, greeting], check=True,
                             capture_output=True, text=True).stdout
     return [float(value) for value in output.split()]
 

@@ -274,7 +274,9 @@ int http_handle(tcp_connection* connection, uint32_t event) {
     if (!connection->input.length || !answer_request(connection)) return 0;
     if (!tcp_flush(connection) || (connection->flags & CONN_CLOSE)) return 0;
   }
-  // What stands behind an upgrade is for the new handler.
-  if (connection->input.length && (connection->type & CONN_DATA)) connection->handler(connection, CONN_DATA);
+  if (connection->input.length && (connection->type & CONN_DATA)) {
+    connection->input_for_new_handler = true;
+    connection->handler(connection, CONN_DATA);
+  }
   return 0;
 }

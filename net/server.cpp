@@ -24,7 +24,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int backlog = 10;
 constexpr int tick_ms = 1000;
 constexpr int patience_ms = 20000;              // for a client that takes nothing
 constexpr size_t most_unsent = 256 << 20;       // that one command may leave behind for a slow client
@@ -240,7 +239,8 @@ int tcp_init(tcp_server* server, const char* bind_host, int first_port, int coun
     fprintf(stderr, "Bind failed for %d adresses (start at %d)!\n", count, first_port);
     return 1;
   }
-  if (listen(server->listen_socket, backlog) != 0) {
+  // A short queue would make a client in a burst of them try again only after a second.
+  if (listen(server->listen_socket, SOMAXCONN) != 0) {
     close_socket(server->listen_socket);
     server->port = -1;
     return 1;
@@ -344,6 +344,10 @@ int tcp_connection_nextdataset(tcp_connection* connection) {
 
 bool tcp_receive(tcp_connection* connection) {
   tcp_stringbuffer& input = connection->input;
+  if (connection->input_for_new_handler) {
+    connection->input_for_new_handler = false;
+    return true;
+  }
   // A full buffer means that there is more to come: doubling keeps the number of reads small. One byte stays
   // free for a terminator.
   if (input.length + 1 >= input.capacity) tcp_stringbuffer_enlarge_to_hold(&input, input.capacity);

@@ -72,6 +72,7 @@ struct tcp_connection {
   sockaddr_storage peer = {};
   socklen_t peer_length = 0;
   tcp_stringbuffer input = {};
+  bool input_for_new_handler = false;  // bytes behind an upgrade, which count as just received
   tcp_stringbuffer capture = {};
   std::string out;  // replies on their way to the client; only the thread that runs its commands appends
   size_t sent = 0;  // of `out`

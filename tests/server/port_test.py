@@ -1,0 +1,150 @@
+#!/usr/bin/env python3
+"""What the command port does with clients that do not behave."""
+
+import socket
+import sys
+import threading
+import time
+
+from zemtal_server import SECRET, Line, Server, check
+
+
+def connect(server):
+    return socket.create_connection(("127.0.0.1", server.port), 60)
+
+
+def read_all(connection):
+    data = b""
+    try:
+        while more := connection.recv(1 << 16):
+            data += more
+    except ConnectionResetError:
+        pass
+    return data.decode("latin-1")
+
+
+def logins(server):
+    cases = [
+        (f'cookie "{SECRET}"', "200 Welcome to Mirel. Authentication ok."),
+        ("COOKIE wrong", "590 Authentication failed"),
+        ('COOKIE ""', "590 Authentication failed"),
+        ("COOKIE", "590 Authentication failed"),
+        ("USER somebody", "590 Authentication failed"),
+        ("USER somebody something", "590 Authentication failed"),
+        ("HELP", "590 Unknown Authentication command"),
+    ]
+    for login, answer in cases:
+        line = server.line(secret=None)
+        check(line.greeting == "200 Welcome to Mirel. Please authenticate.", line.greeting)
+        line.send(login + "\n")
+        received = line.read_until("\n")
+        check(received == answer, f"{login}: {received}")
+        if answer.startswith("590"):
+            check(line.rest() == "", "a refused client must be cut off")
+
+
+def everything_in_one_packet(server):
+    connection = connect(server)
+    connection.sendall(f'GET /Telnet HTTP/1.1\r\n\r\nCOOKIE "{SECRET}"\r\nCECHO a\r\n\r\nCECHO b\nCECHO c'.encode())
+    connection.shutdown(socket.SHUT_WR)
+    lines = read_all(connection).split("\r\n\r\n", 1)[1].splitlines()
+    check(lines == ["200 Welcome to Mirel. Please authenticate.", "200 Welcome to Mirel. Authentication ok.",
+                    "303 O.K. a", "303 O.K. b"], lines)
+
+
+def long_lines(server):
+    line = server.line()
+    longest = "CECHO " + "x" * (10239 - len("CECHO "))
+    answer = line.reply(longest)
+    check(answer.startswith("303 O.K. xxxx"), answer[:80])
+    for length in (10240, 100_000, 3_000_000):
+        answer = line.reply("CECHO " + "x" * (length - len("CECHO ")))
+        check(answer == "504 Error: Oversized command. Ignoring.\n", f"{length}: {answer[:80]}")
+    check(line.reply("CECHO still there") == "303 O.K. still there\n", "the connection must go on")
+    stranger = server.line(secret=None)
+    stranger.send("x" * 100_000)
+    check(stranger.rest().startswith("590"), "a login line has an end")
+
+
+def quit_closes(server):
+    line = server.line()
+    line.send("CECHO a\nQUIT\nCECHO b\n")
+    check(line.rest() == "303 O.K. a\n200 Closing channel with retcode=0.\n", "QUIT ends the connection")
+
+
+def unread_replies(server):
+    """A client that sends and never reads holds up nobody and is dropped after a while."""
+    deaf = server.line()
+    deaf.socket.settimeout(1)
+    commands = b"CECHO " + b"x" * 4000 + b"\n"
+    dropped = False
+
+    def send_for_ever():
+        nonlocal dropped
+        deadline = time.monotonic() + 120
+        while time.monotonic() < deadline:
+            try:
+                deaf.socket.send(commands * 100)
+            except TimeoutError:
+                pass
+            except OSError:
+                dropped = True
+                return
+
+    sender = threading.Thread(target=send_for_ever)
+    sender.start()
+    while sender.is_alive():
+        check(server.line().reply("CECHO a") == "303 O.K. a\n", "others must be served")
+        time.sleep(0.1)
+    check(dropped, "who never reads must be dropped")
+
+
+def thousand_connections(server):
+    open_ones = [connect(server) for _ in range(500)]
+    for number, connection in enumerate(open_ones):
+        if number % 2:
+            connection.sendall(b"GET /Telnet HTTP/1.1\r\n\r\nCOOK")
+        connection.close()
+    for _ in range(500):
+        connect(server).close()
+    check(server.line().reply("CECHO a") == "303 O.K. a\n", "the server must live")
+
+
+def two_clients(server):
+    """Each gets its own replies, in order."""
+    wrong = []
+
+    def talk(name):
+        line = Line(server.port)
+        line.send("".join(f"CECHO {name}{i}\n" for i in range(20000)))
+        for i in range(20000):
+            if (reply := line.read_until("\n")) != f"303 O.K. {name}{i}":
+                wrong.append(reply)
+                return
+
+    clients = [threading.Thread(target=talk, args=(name,)) for name in "ab"]
+    for client in clients:
+        client.start()
+    for client in clients:
+        client.join()
+    check(not wrong, wrong)
+
+
+def main():
+    with Server(sys.argv[1]) as server:
+        for test in (logins, everything_in_one_packet, long_lines, quit_closes, thousand_connections, two_clients,
+                     unread_replies):
+            test(server)
+        idle = server.line()  # must not keep the server from ending
+    check(idle.rest() == "", "the end of the server ends its connections")
+    for secret in (None, "", " \nsecond line"):
+        with Server(sys.argv[1], secret=secret) as server:
+            for tried in ("", " ", "second line"):
+                line = server.line(secret=None)
+                line.send(f'COOKIE "{tried}"\n')
+                check(line.rest().startswith("590"), f"secret {secret!r} must admit nobody, not {tried!r}")
+            server.write("config/cookie", SECRET)  # for the way out
+
+
+if __name__ == "__main__":
+    main()
