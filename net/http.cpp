@@ -11,6 +11,7 @@
 #include "core/lock.h"
 #include "core/log.h"
 #include "core/reply.h"
+#include "core/root_vars.h"
 #include "net/server.h"
 #include "net/session.h"
 
@@ -171,6 +172,10 @@ int http_dispatch(tcp_connection* connection, http_request& request) {
   if (row->right && !(request.session->flags & row->right)) {
     request.error = "This session may not do that.\r\n";
     return 403;
+  }
+  if (row->who == visitor::session) {
+    const command_guard guard(command_lock());
+    activeuser_set(request.session->user);
   }
   if (row->error) request.error = row->error;
   request.folder = row->folder;

@@ -1,6 +1,7 @@
 // What HTTP replies are made of: their first lines, cookies, escapes, files and error pages.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/global_state.h"
@@ -138,9 +139,15 @@ int http_error(tcp_connection* connection, int code, const char* text, const cha
 
 int http_copy_file(const http_copy* copy) {
   tcp_connection* connection = copy->connection;
-  if (connection && !(connection->flags & CONN_DISCARD)) {
+  if (connection && connection->has_thread && !(connection->flags & (CONN_CAPTURE | CONN_DISCARD))) {
     connection->files.push_back({connection->out.size(), copy->file, copy->bytes});
     return 0;
+  }
+  char block[1 << 16];
+  for (int64_t left = copy->bytes; left > 0;) {
+    const ssize_t count = read(copy->file, block, std::min<int64_t>(left, sizeof block));
+    if (count <= 0 || tcp_write(connection, {block, static_cast<size_t>(count)}) < 0) break;
+    left -= count;
   }
   close(copy->file);
   return 0;
