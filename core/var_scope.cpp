@@ -147,7 +147,7 @@ static int reserve_slots(var_scope* scope, int capacity) {
     capacity = slot_step;
     slots = reinterpret_cast<varentry**>(slot_pool.take());
   } else {
-    slots = static_cast<varentry**>(malloc(static_cast<size_t>(capacity) * sizeof(varentry*)));
+    slots = static_cast<varentry**>(malloc(static_cast<size_t>(capacity) * sizeof *slots));
   }
   if (!slots) return 1;
   const int count = scope->count;
