@@ -18,8 +18,9 @@ constexpr size_t huge_page = size_t{2} << 20;
 
 size_t rounded(size_t bytes, size_t unit) { return (bytes + unit - 1) / unit * unit; }
 
-// Touching pages that the machine does not have would end the program, not fail the call: ask first.
-bool machine_has(size_t bytes) {
+}  // namespace
+
+bool big_fits(size_t bytes) {
   if (bytes < (size_t{64} << 20)) return true;
   std::FILE* file = std::fopen("/proc/meminfo", "re");
   if (!file) return true;
@@ -33,9 +34,11 @@ bool machine_has(size_t bytes) {
   return !known || bytes / 1024 < available_kb - available_kb / 32;
 }
 
+namespace {
+
 // Address space aligned to a huge page, its pages still untouched.
 void* map_pages(size_t bytes) {
-  if (!machine_has(bytes)) return nullptr;
+  if (!big_fits(bytes)) return nullptr;
   const size_t length = rounded(bytes, huge_page);
   const size_t reserved = length + huge_page;
   void* raw =

@@ -7,6 +7,9 @@
 #include <cstddef>
 #include <memory>
 
+// Has the machine that much memory left? Touching pages that it does not have would end the program, so ask
+// before taking many blocks; big_alloc itself asks for its one.
+bool big_fits(size_t bytes);
 // Zeroed, aligned to 64 bytes at least; null when memory is short.
 void* big_alloc(size_t bytes);
 void big_free(void* block, size_t bytes);
