@@ -1,0 +1,105 @@
+import {run} from "/wizards/public/server.js";
+
+const [main, form] = ["main", "form"].map(name => document.querySelector(name));
+const [welcome, stranger, answers, hints] =
+  ["welcome", "stranger", "answers", "hints"].map(id => document.getElementById(id));
+const input = form.querySelector("textarea");
+
+const typed = [];  // earlier commands; `recalled` is the one shown
+let recalled = 0;
+let commands = [];  // name and help of each
+
+function element(name, text, kind = "") {
+  const result = document.createElement(name);
+  result.textContent = text;
+  result.className = kind;
+  return result;
+}
+
+function edit(text) {
+  input.value = text;
+  input.dispatchEvent(new Event("input"));
+  input.focus();
+}
+
+// One line of a reply: codes from 400 on are failures.
+const replyLine = line => element("span", line + "\n", /^[45]\d\d[ -]/.test(line) ? "bad" : "");
+
+async function answer(text) {
+  const lines = text.split("\n").filter(line => line.trim());
+  if (!lines.length) return;
+  typed.push(text);
+  recalled = typed.length;
+  welcome.hidden = true;
+  const block = element("article", "", "panel");
+  const output = block.appendChild(document.createElement("pre"));
+  answers.append(block);
+  const replies = await run(lines).catch(() => lines.map(() => "500 The server does not answer."));
+  if (!replies) return showStranger();
+  lines.forEach((line, i) => {
+    output.append(element("span", line + "\n", "command"));
+    output.append(...(replies[i] ?? "").replace(/\n$/, "").split("\n").map(replyLine));
+  });
+  main.scrollTop = main.scrollHeight;
+}
+
+// Commands that begin with what is being typed.
+function showHints() {
+  const word = input.value.trimStart().toUpperCase();
+  const fitting = /\s/.test(word) || !word ? [] : commands.filter(([name]) => name.startsWith(word)).slice(0, 6);
+  hints.replaceChildren(...fitting.map(([name, help]) => {
+    const item = document.createElement("li");
+    const choose = element("button", name);
+    choose.type = "button";
+    choose.addEventListener("click", () => edit(name + " "));
+    item.append(choose, element("span", help, "quiet"));
+    return item;
+  }));
+}
+
+function showStranger() {
+  form.hidden = welcome.hidden = true;
+  stranger.hidden = false;
+  answers.replaceChildren();
+}
+
+form.addEventListener("submit", event => {
+  event.preventDefault();
+  const text = input.value;
+  edit("");
+  answer(text);
+});
+
+input.addEventListener("input", () => {
+  input.style.height = "auto";
+  input.style.height = `${input.scrollHeight + 2}px`;
+  showHints();
+});
+
+input.addEventListener("keydown", event => {
+  const step = {ArrowUp: -1, ArrowDown: 1}[event.key];
+  if (event.key === "Enter" && !event.shiftKey) {
+    event.preventDefault();
+    form.requestSubmit();
+  } else if (event.key === "Tab" && hints.firstChild) {
+    event.preventDefault();
+    hints.querySelector("button").click();
+  } else if (step && !input.value.includes("\n")) {
+    event.preventDefault();
+    recalled = Math.min(Math.max(recalled + step, 0), typed.length);
+    edit(typed[recalled] ?? "");
+  }
+});
+
+welcome.addEventListener("click", event => {
+  if (event.target.matches("button")) answer(event.target.textContent);
+});
+
+const list = await run(["HELP COMMAND *"]);
+if (list) {
+  commands = Array.from(list[0].matchAll(/^300- [ D](\S+) +(.*)$/gm), match => match.slice(1));
+  form.hidden = welcome.hidden = false;
+  input.focus();
+} else {
+  showStranger();
+}

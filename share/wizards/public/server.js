@@ -1,0 +1,35 @@
+// What pages ask the server. Its texts are ISO 8859-1.
+
+const bytes = text => Uint8Array.from(text, character => Math.min(character.charCodeAt(0), 255));
+const escaped = text => Array.from(bytes(text), byte => "%" + byte.toString(16).padStart(2, "0")).join("");
+
+async function ask(address, options) {
+  const reply = await fetch(address, options);
+  return {status: reply.status, text: new TextDecoder("iso-8859-1").decode(await reply.arrayBuffer())};
+}
+
+// Runs command lines one after the other; they share their variables. Gives the reply to each, or null when
+// nobody is logged in.
+export async function run(lines) {
+  const {status, text} = await ask("/CMD/XML", {method: "POST", body: bytes(lines.join("\n") + "\n")});
+  if (status === 403) return null;
+  return Array.from(text.matchAll(/<result>([^]*?)<\/result>\n(?=<result>|<success>)/g), match => match[1]);
+}
+
+// Gives "" for success, else what to tell the visitor.
+export async function logIn(user, password) {
+  const {text} = await ask(`/Login/userpass/${escaped(user)}/${escaped(password)}`);
+  const result = text.match(/<result>(\d)<\/result>/)?.[1];
+  if (result === "0") return "";
+  return result === "4" ? "This server has no session for you." : "Name and password do not match.";
+}
+
+// An address that a link asks to go to, as long as it lies on this server.
+export function sameSite(address, otherwise = "/") {
+  try {
+    const target = new URL(address || otherwise, location.origin);
+    return target.origin === location.origin ? target.pathname + target.search : otherwise;
+  } catch {
+    return otherwise;
+  }
+}
