@@ -25,6 +25,11 @@ static bool drop_optional_mark(std::string& name) {
   return true;
 }
 
+// All scripts on the way out end; only who started the first hears of it.
+static void report_overflow(command_call& call) {
+  if (!call.context()->script) call.fail("Commands are nested too deeply.");
+}
+
 int tcp_cmd_runmacro_int(cmdentry* row, cmd_context* context, char* args) {
   // Only a "?" by itself asks for the synopsis.
   const bool marked = args && args[0] == '?' && args[1];
@@ -42,7 +47,7 @@ int tcp_cmd_runmacro_int(cmdentry* row, cmd_context* context, char* args) {
   parse_command_push_macroargs(&child, path->c_str(), *call.cursor());
   const int result = load_batch(path->c_str(), nullptr, &child);
   if (result == SCRIPT_TOO_DEEP)
-    call.fail("Scripts are nested too deeply.");
+    report_overflow(call);
   else
     tcp_printf(context->reply, "303 O.K. Macro %s done rc=%d.\n", path->c_str(), result);
   context->status = child.status;
@@ -96,7 +101,7 @@ int tcp_cmd_call(cmdentry* row, cmd_context* context, char* args) {
     if (!optional)
       debug_printf(LOG_SYS_MACROS, LOG_SEV_ERROR, "ERROR: Macro %s not found.\n", macro->c_str());
   } else if (result == SCRIPT_TOO_DEEP) {
-    call.fail("Scripts are nested too deeply.");
+    report_overflow(call);
   } else {
     tcp_printf(context->reply, "303 O.K. call to %s#%s() done rc=%d.\n", macro ? macro->c_str() : "", name,
                result);
@@ -258,7 +263,7 @@ int tcp_cmd_exit(cmdentry* row, cmd_context* context, char* args) {
   if (call.answered()) return 0;
   const int code = optional_code(call);
   tcp_printf(context->reply, "200 Exiting with rc=%d.\n", code);
-  if (context->reply) tcp_flush(context->reply);
+  if (context->reply) tcp_relieve(context->reply);  // a client that does not read holds up nothing
   fflush(nullptr);
   _exit(code);
 }

@@ -6,44 +6,21 @@
 #include "core/command_call.h"
 #include "core/command_line.h"
 #include "core/commands/handlers.h"
+#include "core/input_vars.h"
+#include "core/paths.h"
 #include "core/results.h"
 #include "core/timer.h"
-#include "core/vars.h"
 #include "gui/event_loop.h"
-
-// The structure of that name, made when it is missing.
-static var_scope* structure(var_scope* scope, const char* name) {
-  varentry* entry = var_var_find_inscope(scope, name);
-  if (!entry || !entry->has_scope()) entry = var_add_struct(scope, name);
-  return entry->as_scope();
-}
-
-static void set_number(var_scope* scope, const char* name, double value) {
-  varentry* entry = var_var_find_inscope(scope, name);
-  if (!entry)
-    var_add_double(scope, name, value);
-  else if (entry->type == VAR_INT)
-    var_set_int(entry, static_cast<int32_t>(value));
-  else
-    var_set_double(entry, value);
-}
 
 // What the command line sees in $root.global.event.
 static void describe_event(const timer_entry& timer, double now) {
-  var_scope* event = structure(structure(rootscope, "global"), "event");
-  if (varentry* type = var_var_find_inscope(event, "type"))
-    var_set_string(type, "timer");
-  else
-    var_add_string(event, "type", "timer");
-  const double since_last = now - timer.last;
-  const double count = std::trunc(since_last / timer.interval);
-  var_scope* details = structure(event, "timer");
-  if (!var_var_find_inscope(details, "id")) var_add_int(details, "id", 0);
-  if (!var_var_find_inscope(details, "actnum")) var_add_int(details, "actnum", 0);
-  set_number(details, "id", timer.id);
-  set_number(details, "interval", timer.interval);
-  set_number(details, "sincelast", since_last);
-  set_number(details, "actnum", count > 0 && count < INT32_MAX ? count : 0);
+  zt_strncpy(global_event.type, "timer", sizeof global_event.type);
+  auto& event = global_event.timer;
+  event.id = timer.id;
+  event.interval = timer.interval;
+  event.sincelast = now - timer.last;
+  const double count = event.sincelast / timer.interval;  // infinite or none for an interval of 0
+  event.actnum = count >= 0 && count < INT32_MAX ? static_cast<int32_t>(count) : 0;
 }
 
 int tcp_cmd_timer_add_cb(timer_entry* timer, double now) {
