@@ -25,7 +25,7 @@ struct var_hooks {
   double maximum = std::numeric_limits<double>::infinity();
 };
 
-class var_field {
+class ZT_API_CLASS var_field {
  public:
   var_field(const char* path, int32_t& field, const var_hooks& hooks = {})
       : path_(path), type_(VAR_INT), value_(&field), hooks_(hooks) {}
@@ -49,8 +49,8 @@ class var_field {
   var_hooks hooks_;
 };
 
-void publish_fields(var_scope* scope, std::span<const var_field> fields);
+ZT_API void publish_fields(var_scope* scope, std::span<const var_field> fields);
 
 // Checks for `varentry::check`.
-int var_within_range(varentry* entry, const void* incoming);  // of entry->local.range
-int var_readonly(varentry* entry, const void* incoming);
+ZT_API int var_within_range(varentry* entry, const void* incoming);  // of entry->local.range
+ZT_API int var_readonly(varentry* entry, const void* incoming);

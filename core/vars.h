@@ -118,10 +118,12 @@ struct var_scope_delete {
 };
 using var_scope_ptr = std::unique_ptr<var_scope, var_scope_delete>;
 ZT_API int var_scope_makeempty(var_scope* scope);
-ZT_API void var_scope_sort(var_scope* scope);
+ZT_API void var_scope_sort(var_scope* scope);  // numbers by value, then names by their bytes
 ZT_API int var_var_scope_extend(var_scope* scope);
+// Moves all to the end of the destination, or nothing (1) without memory.
 ZT_API int var_scope_move_entries(var_scope* destination, var_scope* source);
-void var_scope_reordered(var_scope* scope);  // after a change of `entries` by hand
+ZT_API void var_scope_reordered(var_scope* scope);  // after a change of `entries` by hand
+// Deep copies. The second assigns to variables that are there already with the same type.
 ZT_API int var_scope_copy_byvalue(var_scope* destination, const var_scope* source);
 ZT_API int var_scope_addcopy_byvalue(var_scope* destination, const var_scope* source);
 
@@ -138,13 +140,14 @@ ZT_API int var_add_var_toscope(var_scope* scope, varentry* entry);
 ZT_API void varentry_init(varentry* entry);
 
 // The same for C++ callers, without varargs.
-varentry* var_add_void(var_scope* scope, const char* name);
-varentry* var_add_int(var_scope* scope, const char* name, int32_t value);
-varentry* var_add_double(var_scope* scope, const char* name, double value);
-varentry* var_add_string(var_scope* scope, const char* name, const char* value);
-varentry* var_add_struct(var_scope* scope, const char* name);  // new empty scope in it
-varentry* var_add_array(var_scope* scope, const char* name);
-varentry* var_add_buffer(var_scope* scope, const char* name, char* buffer, int size);  // text by reference
+ZT_API varentry* var_add_void(var_scope* scope, const char* name);
+ZT_API varentry* var_add_int(var_scope* scope, const char* name, int32_t value);
+ZT_API varentry* var_add_double(var_scope* scope, const char* name, double value);
+ZT_API varentry* var_add_string(var_scope* scope, const char* name, const char* value);
+ZT_API varentry* var_add_struct(var_scope* scope, const char* name);  // new empty scope in it
+ZT_API varentry* var_add_array(var_scope* scope, const char* name);
+ZT_API varentry* var_add_buffer(var_scope* scope, const char* name, char* buffer,
+                                int size);  // text by reference
 
 // "0", "1", ...: what the members of arrays are called.
 class var_number_name {
@@ -159,34 +162,38 @@ class var_number_name {
 // Finding. Every lookup returns the first match in slot order.
 ZT_API varentry* var_var_find_inscope(const var_scope* scope, const char* name);  // follows links
 ZT_API varentry* var_var_find_link_inscope(const var_scope* scope, const char* name);
-varentry* var_find_hashed(const var_scope* scope, const char* name, uint32_t hash);  // links not followed
+ZT_API varentry* var_find_hashed(const var_scope* scope, const char* name,
+                                 uint32_t hash);  // links not followed
 ZT_API varentry* var_var_find_inscope_bynumber(const var_scope* scope, int index);
 ZT_API int var_var_find_index_inscope(const var_scope* scope, const varentry* entry);
 ZT_API int var_var_is_inscope(const var_scope* scope, const varentry* entry);
 ZT_API varentry* var_var_dereflinks(varentry* entry);
+// Depth first through structs and arrays.
 ZT_API varentry* var_var_find_funcarg_recursive_inscope(const var_scope* scope, const void* funcarg);
+// The scope of the struct, array or scopeptr that an expression such as "$root.module" names, or null.
 ZT_API var_scope* var_find_scope_inscope(var_scope* scope, const char* path, cmd_context* context);
 
 // Changing and removing. The typed setters do the same as var_set for an entry of that type.
 ZT_API int var_set(varentry* entry, ...);
-int var_set_int(varentry* entry, int32_t value);
-int var_set_double(varentry* entry, double value);
-int var_set_string(varentry* entry, const char* value);
-int var_set_pointer(varentry* entry, void* value);  // link and scopeptr
-void var_bind(varentry* link, varentry* target);    // no callbacks
-void var_set_methods(varentry* entry, var_scope* methods);
+ZT_API int var_set_int(varentry* entry, int32_t value);
+ZT_API int var_set_double(varentry* entry, double value);
+ZT_API int var_set_string(varentry* entry, const char* value);
+ZT_API int var_set_pointer(varentry* entry, void* value);  // link and scopeptr
+ZT_API void var_bind(varentry* link, varentry* target);    // no callbacks
+ZT_API void var_set_methods(varentry* entry, var_scope* methods);
 // Gives a struct or array the members of `scope`, which ends, instead of its own.
-void var_replace_scope(varentry* entry, var_scope* scope);
+ZT_API void var_replace_scope(varentry* entry, var_scope* scope);
 ZT_API int var_rename(varentry* entry, const char* name);
+// Points the link member of an array variable at another member, or at nothing.
 ZT_API int var_setlink_inarray(var_scope* scope, const char* array, const char* link, const char* target);
 ZT_API int var_var_swap_inscope_bynumber(var_scope* scope, int first, int second);
 ZT_API int var_var_destroy_inscope(var_scope* scope, varentry* entry);
 ZT_API void varentry_destroy(varentry* entry);
 // Takes the entry out of its scope; the caller owns it. Null when it is not there.
-varentry* var_take_fromscope(var_scope* scope, varentry* entry);
+ZT_API varentry* var_take_fromscope(var_scope* scope, varentry* entry);
 // For somebody who needs the record across code that may destroy the variable; it then reads as void.
 inline void var_hold(varentry* entry) { ++entry->links; }
-void var_release(varentry* entry);
+ZT_API void var_release(varentry* entry);
 // Called for each entry that is destroyed while somebody synchronises parts of entries; null otherwise.
 extern void (*varentry_destroyed)(varentry*);
 
@@ -201,9 +208,11 @@ ZT_API varentry* var_call_function(varentry* entry, varentry* self, var_list* ar
 ZT_API varentry* var_call_method(varentry* function, varentry* object, const char* method,
                                  var_list* arguments, cmd_context* context, var_scope* result_scope,
                                  const char* result_name, func_error* error);
+// Adds the array "argv": the text, then links to the arguments.
 ZT_API int var_list2argv(var_scope* scope, const char* first, var_list* list);
-var_list* var_list_create(varentry* entry);  // one node; null without memory
+ZT_API var_list* var_list_create(varentry* entry);  // one node; null without memory
 ZT_API int var_list_free(var_list* list);
+// Adds a deep copy of the entry.
 ZT_API int var_copy_byvalue(var_scope* destination, const varentry* entry);
 
 // Text form of a scope, through the "puts" and "gets" methods of a file object.
