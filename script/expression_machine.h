@@ -7,39 +7,10 @@
 #include <cstdint>
 #include <memory>
 #include <string_view>
-#include <vector>
 
-#include "core/numbers.h"
-#include "core/vars.h"
-#include "script/expression_program.h"
+#include "script/expression_values.h"
 
 namespace expressions {
-
-struct value {
-  enum kind : uint8_t { nothing, integer, real, text, variable, no_argument };
-
-  kind type;
-  uint32_t length;  // of a text, which has a NUL behind it
-  varentry* owner;  // the object of which this is a member
-  union {
-    int32_t number;
-    double fraction;
-    const char* characters;
-    varentry* entry;  // a variable of the tree or a constant that has become an entry
-  };
-};
-
-// Texts made during an evaluation; they all go together.
-class text_memory {
- public:
-  std::string_view join(std::string_view first, std::string_view second);
-
- private:
-  char local_[128];
-  char* next_ = local_;
-  char* end_ = local_ + sizeof local_;
-  std::vector<std::unique_ptr<char[]>> chunks_;
-};
 
 class machine {
  public:
@@ -105,6 +76,39 @@ class machine {
   value local_stack_[12];
   std::unique_ptr<value[]> deep_stack_;
   text_memory texts_;
+};
+
+// Keeps the variables on the stack across code that may destroy them: a function, the callbacks of a
+// variable. Those that are gone afterwards have become void.
+class machine::holding {
+ public:
+  explicit holding(machine& of) : machine_(of), depth_(of.depth_) {
+    for (uint32_t i = 0; i < depth_; ++i) {
+      const value& v = machine_.stack_[i];
+      if (v.type == value::variable) var_hold(v.entry);
+      if (v.owner) var_hold(v.owner);
+    }
+  }
+  ~holding() {
+    for (uint32_t i = 0; i < depth_; ++i) {
+      value& v = machine_.stack_[i];
+      if (v.owner) {
+        const bool gone = v.owner->flags & VAR_GONE;
+        var_release(v.owner);
+        if (gone) v.owner = nullptr;
+      }
+      if (v.type == value::variable) {
+        if (v.entry->flags & VAR_GONE) v.type = value::nothing;
+        var_release(v.entry);
+      }
+    }
+  }
+  holding(const holding&) = delete;
+  holding& operator=(const holding&) = delete;
+
+ private:
+  machine& machine_;
+  uint32_t depth_;
 };
 
 }  // namespace expressions
