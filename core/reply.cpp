@@ -169,18 +169,20 @@ int tcp_sayerror(cmd_context* context, int code, ...) {
   return length;
 }
 
+static tcp_connection* first_of_type(tcp_connection* from, uint32_t type) {
+  while (from && from->type != type) from = from->next;
+  return from;
+}
+
 tcp_connection* tcp_findfirstIBC(tcp_server* server, uint32_t type) {
   const std::lock_guard guard(server->mutex);
-  tcp_connection* found = server->first;
-  while (found && found->type != type) found = found->next;
-  return found;
+  return first_of_type(server->first, type);
 }
 
 tcp_connection* tcp_findnextIBC(tcp_connection* connection) {
   if (!connection) return nullptr;
-  tcp_connection* found = connection->next;
-  while (found && found->type != connection->type) found = found->next;
-  return found;
+  const std::lock_guard guard(connection->server->mutex);
+  return first_of_type(connection->next, connection->type);
 }
 
 int tcp_getpeer(tcp_connection* connection, sockaddr* address, socklen_t* length) {

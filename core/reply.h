@@ -66,6 +66,8 @@ enum reply_code {
 };
 ZT_API int tcp_sayerror(cmd_context* context, int code, ...);
 
+// The connections of one type, for types that only commands close, such as the peers of the position bus:
+// their records stay while the caller holds the command lock.
 ZT_API tcp_connection* tcp_findfirstIBC(tcp_server* server, uint32_t type);
 ZT_API tcp_connection* tcp_findnextIBC(tcp_connection* connection);
 ZT_API int tcp_getpeer(tcp_connection* connection, sockaddr* address, socklen_t* length);

@@ -94,3 +94,19 @@ TEST_CASE("a string buffer drops what its owner has finished with") {
   CHECK(tcp_stringbuffer_nextdataset(&output.capture) == 0);
   CHECK(output.take() == "def");
 }
+
+TEST_CASE("connections are found by type") {
+  tcp_server server;
+  tcp_connection peers[4];
+  for (int i = 0; i < 4; ++i) {
+    peers[i].server = &server;
+    peers[i].type = i % 2 ? CONN_BUS_PEER : CONN_LINE;
+    peers[i].next = i < 3 ? &peers[i + 1] : nullptr;
+  }
+  server.first = &peers[0];
+  CHECK(tcp_findfirstIBC(&server, CONN_BUS_PEER) == &peers[1]);
+  CHECK(tcp_findnextIBC(&peers[1]) == &peers[3]);
+  CHECK(tcp_findnextIBC(&peers[3]) == nullptr);
+  CHECK(tcp_findfirstIBC(&server, CONN_SINK) == nullptr);
+  CHECK(tcp_findnextIBC(nullptr) == nullptr);
+}
