@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr size_t huge_page = size_t{2} << 20;
-
 size_t rounded(size_t bytes, size_t unit) { return (bytes + unit - 1) / unit * unit; }
 
 }  // namespace
@@ -37,27 +35,27 @@ bool big_fits(size_t bytes) {
 namespace {
 
 // Address space aligned to a huge page, its pages still untouched.
-void* map_pages(size_t bytes) {
-  if (!big_fits(bytes)) return nullptr;
-  const size_t length = rounded(bytes, huge_page);
-  const size_t reserved = length + huge_page;
+void* reserve_pages(size_t length) {
+  const size_t reserved = length + big_page;
   void* raw =
       mmap(nullptr, reserved, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (raw == MAP_FAILED) return nullptr;
   char* const begin = static_cast<char*>(raw);
-  char* const aligned = reinterpret_cast<char*>(rounded(reinterpret_cast<size_t>(begin), huge_page));
+  char* const aligned = reinterpret_cast<char*>(rounded(reinterpret_cast<size_t>(begin), big_page));
   if (aligned > begin) munmap(begin, aligned - begin);
   if (aligned + length < begin + reserved) munmap(aligned + length, begin + reserved - (aligned + length));
   madvise(aligned, length, MADV_HUGEPAGE);
   return aligned;
 }
 
+void* map_pages(size_t bytes) { return big_fits(bytes) ? reserve_pages(rounded(bytes, big_page)) : nullptr; }
+
 // Faults all pages in with every worker at once: the kernel clears them, which is most of the price.
 void touch_pages(char* block, size_t bytes) {
-  const auto pages = static_cast<int64_t>(rounded(bytes, huge_page) / huge_page);
+  const auto pages = static_cast<int64_t>(rounded(bytes, big_page) / big_page);
   parallel_slabs(pages, [&](int64_t first, int64_t last, int) {
     for (int64_t page = first; page < last; ++page) {
-      *reinterpret_cast<volatile char*>(block + page * huge_page) = 0;
+      *reinterpret_cast<volatile char*>(block + page * big_page) = 0;
     }
   });
 }
@@ -101,7 +99,7 @@ scratch_cache& cache() {
 }  // namespace
 
 void* big_alloc(size_t bytes) {
-  if (bytes < huge_page) {
+  if (bytes < big_page) {
     void* block = std::aligned_alloc(64, rounded(std::max<size_t>(bytes, 1), 64));
     if (block) std::memset(block, 0, bytes);
     return block;
@@ -113,32 +111,43 @@ void* big_alloc(size_t bytes) {
 
 void big_free(void* block, size_t bytes) {
   if (!block) return;
-  if (bytes < huge_page) {
+  if (bytes < big_page) {
     std::free(block);
   } else {
-    munmap(block, rounded(bytes, huge_page));
+    munmap(block, rounded(bytes, big_page));
   }
 }
 
-void* big_realloc(void* block, size_t old_bytes, size_t new_bytes) {
-  const bool same_room = old_bytes >= huge_page && new_bytes >= huge_page &&
-                         rounded(old_bytes, huge_page) == rounded(new_bytes, huge_page);
-  if (block && same_room) return block;
-  void* grown = big_alloc(new_bytes);
-  if (!grown || !block) return grown;
-  const size_t kept = std::min(old_bytes, new_bytes);
-  parallel_slabs(
-      static_cast<int64_t>(rounded(kept, huge_page) / huge_page), [&](int64_t first, int64_t last, int) {
-        const size_t from = first * huge_page;
-        const size_t to = std::min(kept, last * huge_page);
-        std::memcpy(static_cast<char*>(grown) + from, static_cast<const char*>(block) + from, to - from);
-      });
-  big_free(block, old_bytes);
+// The pages move to a larger place as they are.
+static void* grow_mapping(void* block, size_t old_length, size_t new_length) {
+  void* const room = big_fits(new_length - old_length) ? reserve_pages(new_length) : nullptr;
+  if (!room) return nullptr;
+  void* const grown = mremap(block, old_length, new_length, MREMAP_MAYMOVE | MREMAP_FIXED, room);
+  if (grown == MAP_FAILED) {
+    munmap(room, new_length);
+    return nullptr;
+  }
+  touch_pages(static_cast<char*>(grown) + old_length, new_length - old_length);
   return grown;
 }
 
+void* big_realloc(void* block, size_t old_bytes, size_t new_bytes) {
+  if (!block) return big_alloc(new_bytes);
+  if (old_bytes >= big_page && new_bytes >= big_page) {
+    const size_t old_length = rounded(old_bytes, big_page), new_length = rounded(new_bytes, big_page);
+    if (new_length > old_length) return grow_mapping(block, old_length, new_length);
+    if (new_length < old_length) munmap(static_cast<char*>(block) + new_length, old_length - new_length);
+    return block;
+  }
+  void* const moved = big_alloc(new_bytes);
+  if (!moved) return nullptr;
+  std::memcpy(moved, block, std::min(old_bytes, new_bytes));
+  big_free(block, old_bytes);
+  return moved;
+}
+
 void* scratch_take(size_t bytes) {
-  const size_t length = rounded(std::max<size_t>(bytes, 1), huge_page);
+  const size_t length = rounded(std::max<size_t>(bytes, 1), big_page);
   void* block = cache().take(length);
   if (!block) {
     block = map_pages(length);
@@ -149,5 +158,5 @@ void* scratch_take(size_t bytes) {
 }
 
 void scratch_give(void* block, size_t bytes) {
-  cache().give(block, rounded(std::max<size_t>(bytes, 1), huge_page));
+  cache().give(block, rounded(std::max<size_t>(bytes, 1), big_page));
 }

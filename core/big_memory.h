@@ -13,7 +13,9 @@ bool big_fits(size_t bytes);
 // Zeroed, aligned to 64 bytes at least; null when memory is short.
 void* big_alloc(size_t bytes);
 void big_free(void* block, size_t bytes);
-// Keeps the leading bytes; what is new is not cleared. Null (the block stays) when memory is short.
+// Keeps the leading bytes; what is new is not cleared. Null (the block stays) when memory is short. Between
+// two sizes from `big_page` on nothing is copied, and making a block smaller does not fail.
+constexpr size_t big_page = size_t{2} << 20;
 void* big_realloc(void* block, size_t old_bytes, size_t new_bytes);
 
 // Not cleared, and kept for the next command when it ends.
