@@ -67,15 +67,20 @@ void set_field_shape(extrafield* field, const field_shape& shape) {
   clip_whole_field(field);
 }
 
-void extrafield_set_mults(extrafield* field) {
-  int64_t inner = 1, outer = 1;
-  for (int i = 0; i < 8; ++i) {
-    const bool in_plane = i < field->plane_dimensions;
-    const bool in_field = i < field->dimensions;
-    field->plane_mult[i] = in_plane ? inner : 0;
-    field->outer_mult[i] = in_field && !in_plane ? outer : 0;
-    (in_plane ? inner : outer) *= field->size[i];
+field_layout::field_layout(int dimensions, int plane_dimensions, const ef_vector& size) {
+  int64_t elements = 1, planes = 1;
+  for (int i = 0; i < dimensions; ++i) {
+    const bool in_plane = i < plane_dimensions;
+    int64_t& step = in_plane ? elements : planes;
+    (in_plane ? inner : outer)[i] = step;
+    step *= size[i];
   }
+}
+
+void extrafield_set_mults(extrafield* field) {
+  const field_layout layout(*field);
+  std::copy_n(layout.inner, 8, field->plane_mult);
+  std::copy_n(layout.outer, 8, field->outer_mult);
 }
 
 void free_planes(void** planes, size_t count, size_t bytes) {

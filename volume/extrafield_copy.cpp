@@ -52,3 +52,52 @@ int extrafield_copy(const extrafield* source, extrafield* destination) {
   extrafield_changed(destination);
   return 0;
 }
+
+// ---- Rows ----
+
+static bool rows_fit(const extrafield& a, const extrafield& b) {
+  return a.dimensions == b.dimensions && a.plane_dimensions == b.plane_dimensions &&
+         a.element_size == b.element_size && a.element_size != 0;
+}
+
+// Is the box of the inner sizes, moved by the offset, inside the outer sizes?
+static bool inside(const extrafield& inner, const extrafield& outer, const ef_vector& offset) {
+  for (int i = 0; i < inner.dimensions; ++i) {
+    if (offset[i] < 0 || int64_t{offset[i]} + inner.size[i] > outer.size[i]) return false;
+  }
+  return true;
+}
+
+// Copies all rows of `small` into `large` at the offset, or back.
+static void copy_rows(const extrafield& small, const extrafield& large, const ef_vector& offset, bool back) {
+  const size_t size = small.element_size;
+  const size_t row = small.size[0] * size;
+  const size_t rows = box_walk::count(small.size, 1, small.dimensions);
+  const field_layout small_layout(small), large_layout(large);
+  ef_vector start = offset;
+  for (int i = small.dimensions; i < 8; ++i) start[i] = 0;
+  const size_t first_plane = large_layout.plane(start), first_element = large_layout.element(start);
+  walk_box(small.size, 1, small.dimensions, 0, rows, rows * row, [&](const ef_vector& position, size_t) {
+    char* const inner =
+        small.plane<char>(small_layout.plane(position)) + small_layout.element(position) * size;
+    char* const outer = large.plane<char>(first_plane + large_layout.plane(position)) +
+                        (first_element + large_layout.element(position)) * size;
+    memmove(back ? inner : outer, back ? outer : inner, row);
+  });
+}
+
+int extrafield_copy_into(extrafield* destination, const extrafield* source, const ef_vector* offset) {
+  if (!rows_fit(*source, *destination) || !inside(*source, *destination, *offset)) return -1;
+  copy_rows(*source, *destination, *offset, false);
+  extrafield_changed(destination);
+  return 0;
+}
+
+int extrafield_copyclip_into(extrafield* destination, const extrafield* source, const ef_vector* offset) {
+  if (!rows_fit(*source, *destination)) return -1;
+  if ((*offset)[0] > source->size[0]) return 1;
+  if (!inside(*destination, *source, *offset)) return -1;
+  copy_rows(*destination, *source, *offset, true);
+  extrafield_changed(destination);
+  return 0;
+}
