@@ -57,3 +57,6 @@ varentry* functions_strings_init(var_scope* func);
 varentry* functions_oid_init(var_scope* func);
 varentry* functions_widget_init(var_scope* func);
 varentry* functions_object_init(var_scope* func);
+
+// Adds the struct "env" of the system family to any scope.
+ZT_API varentry* functions_system_env_init(var_scope* scope);

@@ -84,19 +84,23 @@ varentry* add_result(func_call& call, const std::optional<Value>& value) {
 }
 
 // A text that can be a template argument.
-template <size_t Size>
 struct literal {
-  char text[Size];
-  consteval literal(const char (&source)[Size]) { std::copy_n(source, Size, text); }
-  consteval literal() : text{} {}
-};
+  char text[96] = {};
 
-template <size_t First, size_t Second>
-consteval auto operator+(const literal<First>& first, const literal<Second>& second) {
-  literal<First + Second - 1> both;
-  std::copy_n(second.text, Second, std::copy_n(first.text, First - 1, both.text));
-  return both;
-}
+  consteval literal(const char* source) { append(source); }
+  friend consteval literal operator+(const literal& first, const literal& second) {
+    literal both = first;
+    both.append(second.text);
+    return both;
+  }
+
+ private:
+  consteval void append(const char* source) {
+    size_t end = 0;
+    while (text[end]) ++end;
+    while (*source) text[end++] = *source++;  // does not compile when it gets too long
+  }
+};
 
 namespace function_adapter {
 

@@ -114,6 +114,7 @@ static void sort(members of, std::optional<std::string_view> key) {
   var_scope* scope = of.scope;
   var_scope_sort(scope);
   std::vector<std::string> names;
+  names.reserve(scope->count);
   for (int slot = 0; slot < scope->count; ++slot) names.emplace_back(scope->entries[slot]->name);
 
   if (key) {

@@ -325,8 +325,8 @@ static int32_t post_form(func_call& call, descriptor to) {
 }
 
 template <literal Name, auto Function, literal... More>
-constexpr function_row path_row = {
-    Name.text, script_function<Function, literal("ERROR: $func.file.") + Name + literal(": "), More...>};
+constexpr function_row path_row = {Name.text,
+                                   script_function<Function, "ERROR: $func.file." + Name + ": ", More...>};
 template <int (*Function)(const char*, const char*)>
 constexpr func_callback two_paths = script_function<on_two_paths<Function>, "First ", "Second ">;
 template <auto Function, literal... More>

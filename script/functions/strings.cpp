@@ -216,7 +216,7 @@ static string utf8_to_latin1(string_view text) {
 }
 
 static string hexadecimal(const std::vector<unsigned char>& bytes, size_t digits) {
-  string text(bytes.size() * 2 + 1, 0);
+  string text(bytes.size() * 2, 0);
   bin2hex(bytes.data(), static_cast<int>(bytes.size()), text.data());
   text.resize(digits);
   return text;
@@ -253,11 +253,10 @@ static optional<string> derive_key(string_view password, string_view salt, optio
 
 // Most messages begin with the function's name.
 template <literal Name, auto Function, literal... More>
-constexpr function_row text_row = {
-    Name.text, script_function<Function, literal("func.strings.") + Name + literal(": First "), More...>};
+constexpr function_row text_row = {Name.text,
+                                   script_function<Function, "func.strings." + Name + ": First ", More...>};
 template <literal Name, auto Function>
-constexpr function_row pair_row =
-    text_row<Name, Function, literal("func.strings.") + Name + literal(": Second ")>;
+constexpr function_row pair_row = text_row<Name, Function, "func.strings." + Name + ": Second ">;
 
 static const function_row rows[] = {
     text_row<"length", length>,

@@ -46,6 +46,7 @@ bool read_argument(func_call& call, const char* label, calendar& value) {
   if (call.peek() && call.peek()->type == VAR_STRING) return call.fail(label);  // a date is no time
   if (!read_argument(call, label, seconds)) return false;
   const time_t moment = seconds ? *seconds : time(nullptr);
+  tzset();  // a script may have changed TZ
   localtime_r(&moment, &value);
   return true;
 }
@@ -68,10 +69,7 @@ static std::string formatted(const calendar& time) {
 
 // Attributes hold "YYYYMMDD" and "HHMMSS.FFFFFF"; what follows the seconds is dropped.
 static std::string iso_date(std::string_view text) {
-  if (text.size() < 8)
-    return "????"
-           "-??"
-           "-??";
+  if (text.size() < 8) return R"(????-??-??)";
   return std::string(text.substr(0, 4)).append("-").append(text, 4, 2).append("-").append(text, 6, 2);
 }
 
@@ -106,8 +104,12 @@ static const function_row time_rows[] = {
     {"dicom2isotime", script_function<iso_time, "dicomtime">},
 };
 
+varentry* functions_system_env_init(var_scope* scope) {
+  return add_functions(var_add_struct(scope, "env")->as_scope(), environment_rows);
+}
+
 varentry* functions_system_init(var_scope* func) {
   var_scope* system = var_add_struct(func, "system")->as_scope();
-  add_functions(var_add_struct(system, "env")->as_scope(), environment_rows);
+  functions_system_env_init(system);
   return add_functions(var_add_struct(system, "time")->as_scope(), time_rows);
 }

@@ -30,6 +30,8 @@ TEST_CASE("dates and times") {
       {"$system.time.year()>2000", "1"},
       {"$system.time.gettime()>1000000000", "1"},
       {"$system.time.year(text)", "error: Optional time argument must be an integer."},
+      {"$system.env.setenv(TZ,\"ABC-2\")", ""},
+      {"$system.time.hour(0)", "2"},
       {"$system.time.dicom2isodate(\"20130214x\")", "2013-02-14"},
       {"$system.time.dicom2isodate(\"2013021\")", R"(????-??-??)"},
       {"$system.time.dicom2isotime(\"235959.123\")", "23:59:59"},
