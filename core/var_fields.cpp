@@ -15,23 +15,47 @@ static var_scope* scope_of(var_scope* scope, std::string& path) {
   return scope;
 }
 
-void var_field::publish(var_scope* scope) const {
-  std::string name = path_;
-  scope = scope_of(scope, name);
-  if (!scope) return;
-  if (type_ == VAR_STRUCT) {
-    var_var_add_vector_toscope_byref(scope, name.c_str(), static_cast<double*>(value_));
-    return;
-  }
-  varentry* entry = var_var_add_toscope_byref(scope, name.c_str(), type_, value_);
-  if (!entry) return;
-  entry->maxlen = size_;
+// The first three members have letters, too.
+static varentry* add_index_vector(var_scope* scope, const char* name, int32_t* vector) {
+  varentry* entry = var_add_struct(scope, name);
+  if (!entry) return nullptr;
+  const auto add = [&](const char* member, int i) {
+    var_var_add_toscope_byref(entry->as_scope(), member, VAR_INT, vector + i);
+  };
+  add("x", 0);
+  add("y", 1);
+  add("z", 2);
+  for (int i = 0; i < 8; ++i) add(var_number_name(i), i);
+  return entry;
+}
+
+varentry* var_field::add(var_scope* scope, const char* name) const {
+  if (type_ != VAR_STRUCT) return var_var_add_toscope_byref(scope, name, type_, value_);
+  if (size_ == 3) return var_var_add_vector_toscope_byref(scope, name, static_cast<double*>(value_));
+  return add_index_vector(scope, name, static_cast<int32_t*>(value_));
+}
+
+void var_field::hook(varentry* entry) const {
   entry->check = hooks_.check;
   entry->notify = hooks_.notify;
   entry->funcarg = hooks_.owner;
   if (std::isfinite(hooks_.minimum) || std::isfinite(hooks_.maximum)) {
     entry->check = var_within_range;
     entry->local.range = {hooks_.minimum, hooks_.maximum};
+  }
+}
+
+void var_field::publish(var_scope* scope) const {
+  std::string name = path_;
+  scope = scope_of(scope, name);
+  varentry* const entry = scope ? add(scope, name.c_str()) : nullptr;
+  if (!entry) return;
+  if (entry->has_scope()) {
+    const var_scope* const members = entry->as_scope();
+    for (int i = 0; i < members->count; ++i) hook(members->entries[i]);
+  } else {
+    entry->maxlen = size_;
+    hook(entry);
   }
 }
 

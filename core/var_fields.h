@@ -34,18 +34,25 @@ class ZT_API_CLASS var_field {
   template <int Size>
   var_field(const char* path, char (&field)[Size], const var_hooks& hooks = {})
       : path_(path), type_(VAR_STRING), value_(field), size_(Size), hooks_(hooks) {}
-  // A text that scripts cannot change, and a vector.
+  // A text that scripts cannot change.
   var_field(const char* path, const char* const& field)
       : path_(path), type_(VAR_STRING), value_(const_cast<char*>(field)) {}
-  var_field(const char* path, double (&field)[3]) : path_(path), type_(VAR_STRUCT), value_(field) {}
+  // A vector, and an index vector: structs, whose members all get the hooks.
+  var_field(const char* path, double (&field)[3], const var_hooks& hooks = {})
+      : path_(path), type_(VAR_STRUCT), value_(field), size_(3), hooks_(hooks) {}
+  var_field(const char* path, int32_t (&field)[8], const var_hooks& hooks = {})
+      : path_(path), type_(VAR_STRUCT), value_(field), size_(8), hooks_(hooks) {}
 
   void publish(var_scope* scope) const;
 
  private:
+  varentry* add(var_scope* scope, const char* name) const;
+  void hook(varentry* entry) const;
+
   const char* path_;  // below the scope; missing structs are made
   var_type type_;
   void* value_;
-  int32_t size_ = 0;
+  int32_t size_ = 0;  // of a text's buffer; of a struct: how many members
   var_hooks hooks_;
 };
 
