@@ -34,13 +34,12 @@ int parse_subst_all(char* text, int size, int length, cmd_context* context) {
     char* behind = dollar;
     char* value = nullptr;
     if (formula_parser2(&behind, &value, context) != 0) return 1;
-    const size_t value_length = value ? strlen(value) : 0;
+    const std::string_view replacement = value ? value : "";
     const size_t rest = after - behind;
-    if (dollar + value_length + rest < end) {
-      memmove(dollar + value_length, behind, rest + 1);
-      memcpy(dollar, value, value_length);
-      after = dollar + value_length + rest;
-      dollar += value_length;
+    if (dollar + replacement.size() + rest < end) {
+      memmove(dollar + replacement.size(), behind, rest + 1);
+      dollar = std::copy(replacement.begin(), replacement.end(), dollar);
+      after = dollar + rest;
     } else {
       dollar = behind;
     }

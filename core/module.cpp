@@ -73,8 +73,9 @@ void load_module(const std::filesystem::path& path, const std::string& kind) {
   // Binding everything now finds a missing function here; bound lazily, it would end the program at its call.
   void* handle = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!handle) {
+    const char* error = dlerror();  // NOLINT(concurrency-mt-unsafe): each thread has its own
     debug_printf(LOG_SYS_DLL, LOG_SEV_ALERT,
-                 "module_init: Unable to open potential module at %s.\nError: %s\n", path.c_str(), dlerror());
+                 "module_init: Unable to open potential module at %s.\nError: %s\n", path.c_str(), error);
     return;
   }
   const std::string name = path.stem();

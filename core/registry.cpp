@@ -45,7 +45,7 @@ int resource_register(resourcelist* list, const char* name, void* table, resourc
   if (strlen(name) > 30) return 1;
   auto* node = new (std::nothrow) resource{nullptr, "", table, owner, flags, priority};
   if (!node) return 3;
-  strcpy(node->name, name);
+  memcpy(node->name, name, strlen(name));
   resource** place = &list->first;
   while (*place && (*place)->priority > priority) place = &(*place)->next;
   node->next = *place;
