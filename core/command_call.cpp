@@ -1,8 +1,13 @@
 #include "core/command_call.h"
 
+#include <algorithm>
+
+#include "core/command_line.h"
 #include "core/reply.h"
+#include "core/results.h"
 #include "core/tokenise.h"
 #include "view/view.h"
+#include "volume/sets.h"
 
 template <class... Details>
 int command_call::answer(int code, Details... details) {
@@ -81,6 +86,39 @@ char* command_call::rest() {
   return cursor_;
 }
 
+uint32_t command_call::class_set(const char* what, std::optional<uint32_t> absent) {
+  ++parameter_;
+  const uint32_t set = uint32_t{SET_SCRATCH} << class_sets_++;
+  if (answered_ || parse_getset(&cursor_, set) == 0) return set;
+  if (absent) {
+    sets_copy(*absent, set);
+  } else {
+    invalid(what);
+  }
+  return set;
+}
+
+void command_call::drop_protected(uint32_t set, const char* none) {
+  if (answered_) return;
+  sets_andnot(set, SET_PROTECTED, set);
+  if (sets_number(set) == 0) forbid(none);
+}
+
+voxelfield* command_call::current_volume() {
+  if (!curvoxelfield) answer(REPLY_NEED_VOLUME);
+  return curvoxelfield;
+}
+
+extrafield* command_call::standard_field(const char* name, int type) {
+  extrafield* const found = volume_getfield_checksize_defpath(name, type);
+  if (!found) answer(*name == 'C' ? REPLY_NEED_CLASS : *name == 'D' ? REPLY_NEED_DEPTH : REPLY_NEED_GREY);
+  return found;
+}
+
+void command_call::need(const voxel_range& range) {
+  if (!range.volume) fail("Cannot determine voxelfield.");
+}
+
 view* command_call::current_view() {
   if (!curview) answer(REPLY_NEED_VIEW);
   return curview;
@@ -102,3 +140,14 @@ int command_call::invalid(const char* what) {
 int command_call::ok() { return answer(REPLY_OK); }
 int command_call::ok(const char* text) { return answer(REPLY_OK_TEXT, text); }
 int command_call::elements(int count) { return answer(REPLY_ELEMENTS, count); }
+
+int command_call::voxels_changed(int64_t count, voxelfield* volume) {
+  if (count != 0) {
+    for (extrafield* const field : changing_) extrafield_changed(field);
+    if (!volume) volume = curvoxelfield;
+    if (volume) volume->changed |= VOLUME_CHANGED;
+  }
+  const auto shown = static_cast<int>(std::min<int64_t>(count, INT32_MAX));
+  rc_set_int(context_, shown);
+  return answer(REPLY_VOXELS, shown);
+}

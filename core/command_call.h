@@ -20,11 +20,13 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <optional>
 #include <string>
 #include <type_traits>
 
 #include "core/command.h"
+#include "volume/voxels.h"
 
 struct renderer;
 
@@ -56,9 +58,27 @@ class ZT_API_CLASS command_call {
     if (!answered_ && reader(&cursor_, out...) != 0) invalid(what);
   }
 
+  // A parameter that lists classes, such as "1-3,7". It fills a scratch set of its own, whose mask comes
+  // back. With `absent` the classes of those sets stand in for a list that is missing or malformed.
+  uint32_t class_set(const char* what, std::optional<uint32_t> absent = {});
+  // Takes the protected classes out; 403 with the text when none is left.
+  void drop_protected(uint32_t set, const char* none = "No classes in input set.");
+
   // What the command works on. Null when there is none, which is answered.
   view* current_view();          // 555
   renderer* current_renderer();  // 560, that of the current view
+  voxelfield* current_volume();  // 570
+  // The first 3-D block of "Norm", "Class" or "Depth" of the current volume, or of the view's own field of
+  // that name: 552, 550, 551. If it can be written, voxels_changed() marks it.
+  template <class T>
+  voxels<T> field(const char* name) {
+    extrafield* const found = standard_field(name, element_type_of<T>);
+    if (!found) return {};
+    if (!std::is_const_v<T>) changes(found);
+    return {found->plane<T>(), found->size[0], found->size[1], found->size[2]};
+  }
+  void need(const voxel_range& range);  // 504
+  void changes(extrafield* field) { changing_[changing_count_++ % std::size(changing_)] = field; }
 
   // A word if there is one of at most `limit` characters; answers nothing.
   std::optional<std::string> next_word(size_t limit);
@@ -78,11 +98,15 @@ class ZT_API_CLASS command_call {
   int ok();                       // 301
   int ok(const char* text);       // 303
   int elements(int count);        // 304
+  // 305, and the count as the command's result. If there were any, the volume (the current one, unless given)
+  // and the fields that the command changes are marked.
+  int voxels_changed(int64_t count, voxelfield* volume = nullptr);
 
  private:
   template <class... Details>
   int answer(int code, Details... details);
   std::optional<std::string> read_word(size_t limit, const void* translatable);
+  extrafield* standard_field(const char* name, int type);
   template <class Value, int (*Read)(char**, Value*)>
   Value number_in(Value lowest, Value highest, const char* what, std::optional<Value> absent);
 
@@ -92,4 +116,7 @@ class ZT_API_CLASS command_call {
   const char* synopsis_;
   int parameter_ = 0;
   bool answered_ = false;
+  int class_sets_ = 0;
+  int changing_count_ = 0;
+  extrafield* changing_[4] = {};
 };

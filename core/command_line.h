@@ -13,8 +13,10 @@
 #include "platform/ggi.h"
 
 struct cmd_context;
+struct extrafield;
 struct renderer;
 struct view;
+struct voxelfield;
 struct window;
 
 enum command_line_flags : uint32_t { LINE_QUIET = 0x1 };
@@ -42,6 +44,16 @@ ZT_API int parse_getview(char** cursor, view** result);
 ZT_API int parse_getwindow(char** cursor, window** result);
 // "renderer" in the current view, or "view/renderer". `where` may be null; "*" is then no view.
 ZT_API int parse_getrenderer(char** cursor, renderer** result, view** where);
+ZT_API int parse_getvolume(char** cursor, voxelfield** result);
+// An optional choice, "-V volume" or "-r renderer" for what that one shows; without it the current volume.
+ZT_API int parse_getvolopt(char** cursor, voxelfield** result);
+// A field by name or path, looked up from the given container (volume/field_access.h).
+ZT_API int parse_getfield(char** cursor, int kind, void* container, extrafield** result);
+ZT_API int parse_getfield_curvol(char** cursor, extrafield** result);
+
+// Classes such as "1-3,7", "200-" or "!0" (all others) into the class sets of a mask, which are emptied
+// first. 0, 1 when nothing is left to read, -1 when it is no such list.
+ZT_API int parse_getset(char** cursor, uint32_t set);
 
 ZT_API int parse_getvartype(char** cursor, uint32_t* type);  // a var_type by its name
 // Channels as hexadecimal numbers: 0, or what parse_gethex returned for the first that is none.

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <string>
 
 #include "core/command_line.h"
@@ -6,6 +8,8 @@
 #include "core/vars.h"
 #include "gui/window.h"
 #include "view/view.h"
+#include "volume/field_access.h"
+#include "volume/sets.h"
 
 static constexpr int longest_reference = 255;
 
@@ -54,6 +58,56 @@ int parse_getrenderer(char** cursor, renderer** result, view** where) {
   }
   if (where) *where = container;
   *result = found;
+  return 0;
+}
+
+int parse_getvolume(char** cursor, voxelfield** result) {
+  std::string word;
+  if (!read_reference(cursor, &word)) return 1;
+  *result = word == "*" ? nullptr : word == "." ? curvoxelfield : get_voxelfield_by_name(word.c_str());
+  return word == "*" || word == "." || *result ? 0 : 1;
+}
+
+int parse_getvolopt(char** cursor, voxelfield** result) {
+  *result = curvoxelfield;
+  const int option = parse_getopt(cursor, "Vr");
+  if (option == 'V') return parse_getvolume(cursor, result);
+  if (option != 'r') return option < 0 ? 0 : 1;
+  renderer* instance = nullptr;
+  if (parse_getrenderer(cursor, &instance, nullptr) != 0 || !instance) return 1;
+  *result = renderer_get_defaultfield(instance);
+  return *instance->field && !*result ? 1 : 0;
+}
+
+int parse_getfield(char** cursor, int kind, void* container, extrafield** result) {
+  std::string word;
+  if (!read_reference(cursor, &word)) return 1;
+  *result = field_get(word.c_str(), kind, container);
+  return *result ? 0 : 1;
+}
+
+int parse_getfield_curvol(char** cursor, extrafield** result) {
+  return parse_getfield(cursor, GF_VOL_CURRENT, nullptr, result);
+}
+
+int parse_getset(char** cursor, uint32_t set) {
+  if (parse_skipwhitespace(cursor) != 0 || !**cursor) return 1;
+  sets_zero(set);
+  const bool others = strchr("!^~", **cursor);
+  if (others) ++*cursor;
+  bool listed[256] = {};
+  bool any = false;
+  int from = 0, to = 0;
+  do {
+    while (**cursor == ',') ++*cursor;
+    if (parse_getintrange_nws(cursor, &from, &to) != 0) break;
+    from = std::max(from, 0);
+    to = std::min(to, 255);
+    if (to < from) return -1;
+    std::fill(listed + from, listed + to + 1, any = true);
+  } while (**cursor == ',');
+  if (!any) return -1;
+  for (size_t c = 0; c < std::size(sets); ++c) sets[c] |= listed[c] != others ? set : 0;
   return 0;
 }
 

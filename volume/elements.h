@@ -29,6 +29,34 @@ struct f96 {
 };
 static_assert(sizeof(f96) == 12);
 
+template <class T>
+constexpr element_type element_type_of = EF_VOID;
+template <>
+inline constexpr element_type element_type_of<uint8_t> = EF_U8;
+template <>
+inline constexpr element_type element_type_of<uint16_t> = EF_U16;
+template <>
+inline constexpr element_type element_type_of<uint32_t> = EF_U32;
+template <>
+inline constexpr element_type element_type_of<uint64_t> = EF_U64;
+template <>
+inline constexpr element_type element_type_of<int8_t> = EF_S8;
+template <>
+inline constexpr element_type element_type_of<int16_t> = EF_S16;
+template <>
+inline constexpr element_type element_type_of<int32_t> = EF_S32;
+template <>
+inline constexpr element_type element_type_of<int64_t> = EF_S64;
+template <>
+inline constexpr element_type element_type_of<float> = EF_F32;
+template <>
+inline constexpr element_type element_type_of<double> = EF_F64;
+template <>
+inline constexpr element_type element_type_of<f96> = EF_F96;
+// Types of which fields are read only.
+template <class T>
+inline constexpr element_type element_type_of<const T> = element_type_of<T>;
+
 template <class Visitor>
 bool visit_element_type(int type, Visitor&& visit) {
   switch (type) {

@@ -11,7 +11,12 @@
 ZT_API uint32_t sets[256];   // bit k of word c: class c is in set k
 ZT_API uint8_t setmap[256];  // filled by sets_makemap
 
-constexpr uint32_t SET_PROTECTED = 0x4;  // merges never change voxels of these classes
+enum class_sets : uint32_t {
+  SET_INPUT = 0x1,  // what marking commands take when they name no classes, and
+  SET_OUTPUT = 0x2,
+  SET_PROTECTED = 0x4,      // no command that marks or merges changes voxels of these classes
+  SET_SCRATCH = 0x1000000,  // from here on: the running command's
+};
 
 ZT_API void sets_init();
 ZT_API void sets_exit();

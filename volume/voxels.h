@@ -1,9 +1,12 @@
 // How loops see voxels: a pointer and sizes.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <span>
 
+#include "volume/elements.h"
+#include "volume/field_access.h"
 #include "volume/voxelfield.h"
 
 // One x-y-z block of a field. False when there is none.
@@ -24,16 +27,63 @@ struct voxels {
   }
 };
 
+// The block of a volume's field at the position's higher dimensions: volume_block<uint8_t>(volume, "Class").
+template <class T>
+voxels<T> volume_block(voxelfield* volume, const char* name, const ef_vector& position = ef_vector_null) {
+  void* const data = volume_getfield_dataptr_checksize_volume_at(name, volume, element_type_of<T>, &position);
+  if (!data) return {};
+  return {static_cast<T*>(data), volume->size[0], volume->size[1], volume->size[2]};
+}
+
+// The next position of the dimensions from the fourth on, the fourth fastest; false behind the last.
+inline bool next_block(ef_vector* position, const ef_vector& from, const ef_vector& to) {
+  for (int i = 3; i < 8; ++i) {
+    if (++(*position)[i] < to[i]) return true;
+    (*position)[i] = from[i];
+  }
+  return false;
+}
+
+// What a command works on: one volume, and 3-D blocks of it by the positions of its higher dimensions.
+//
+//   voxel_range range;                       // all of the current volume
+//   while (const char option = call.option("sac")) range.choose(option);
+//   call.need(range);                        // 504
+//   range.for_each_block([&](const ef_vector& position) { ... volume_block<uint8_t>(range.volume, ...
+struct voxel_range {
+  ef_vector from, to;
+  voxelfield* volume = nullptr;
+
+  voxel_range() { voxelfield_range_setup(3, &from, &to, &volume); }
+
+  // -s: the selected point, -c: the clip box, -a: all. False for any other option.
+  bool choose(char option) {
+    const int mode = option == 's' ? 1 : option == 'c' ? 2 : option == 'a' ? 3 : 0;
+    if (mode) voxelfield_range_setup(mode, &from, &to, &volume);
+    return mode;
+  }
+
+  int64_t blocks() const {
+    int64_t count = 1;
+    for (int i = 3; i < 8; ++i) count *= std::max(to[i] - from[i], 1);
+    return count;
+  }
+
+  // The block at `from` is always among them.
+  template <class Body>
+  void for_each_block(Body&& body) const {
+    ef_vector position = from;
+    do body(const_cast<const ef_vector&>(position));
+    while (next_block(&position, from, to));
+  }
+};
+
 // Calls body(position, plane) for every 3-D block of the volume; position holds the indices of dimensions 3
 // to 7.
 template <class Body>
 void for_each_block(const voxelfield& volume, Body&& body) {
   ef_vector position;
   size_t plane = 0;
-  for (;;) {
-    body(const_cast<const ef_vector&>(position), plane++);
-    int d = 3;
-    while (d < 8 && ++position[d] >= volume.size[d]) position[d++] = 0;
-    if (d == 8) return;
-  }
+  do body(const_cast<const ef_vector&>(position), plane++);
+  while (next_block(&position, ef_vector_null, volume.size));
 }
