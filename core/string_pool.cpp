@@ -36,7 +36,8 @@ const char* ztSpUseString(char* text, int take) {
   return own;
 }
 
-int ztSpReleaseString(const char* text) {
+// Changes the count of a text by that much and frees it at 0; 1 when it is none of the pool's.
+static int change_uses(const char* text, int64_t change) {
   if (!text) return 0;
   string_pool& strings = pool();
   const std::lock_guard guard(strings.mutex);
@@ -45,10 +46,21 @@ int ztSpReleaseString(const char* text) {
     fprintf(stderr, "PANIC! ztSpReleaseString for unknown ptr.\n");
     return 1;
   }
-  if (--found->second > 0) return 0;
+  found->second += static_cast<uint32_t>(change);
+  if (found->second > 0) return 0;
   strings.uses.erase(found);
   free(const_cast<char*>(text));
   return 0;
+}
+
+int ztSpReleaseString(const char* text) { return change_uses(text, -1); }
+
+void string_pool_take(const char* text, uint32_t references) {
+  if (references) change_uses(text, references);
+}
+
+void string_pool_drop(const char* text, uint32_t references) {
+  if (references) change_uses(text, -static_cast<int64_t>(references));
 }
 
 int zt_sp_helper(uint32_t slots) {

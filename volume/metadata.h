@@ -22,16 +22,16 @@ struct volume_metadata_var {
 };
 
 struct volume_metadata {
-  double physicalsize[3];
-  double hu_factor;
-  double hu_offset;
-  double gwindow_min, gwindow_max;
-  int count;
-  int capacity;
-  volume_metadata_var* vars;
-  char hu_unit[64];
-  char physicalsize_unit[64];
-  char physicalsize_for[64];
+  double physicalsize[3] = {};
+  double hu_factor = 0;
+  double hu_offset = 0;
+  double gwindow_min = 0, gwindow_max = 0;
+  int count = 0;
+  int capacity = 0;
+  volume_metadata_var* vars = nullptr;
+  char hu_unit[64] = "US";
+  char physicalsize_unit[64] = "AU";
+  char physicalsize_for[64] = "";
 };
 
 ZT_API volume_metadata* volume_metadata_init(volume_metadata* store);
