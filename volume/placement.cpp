@@ -2,9 +2,10 @@
 #include "volume/placement.h"
 
 #include <algorithm>
-#include <cmath>
+#include <string>
 #include <utility>
 
+#include "core/paths.h"
 #include "processing/matrix.h"
 
 voxelfield* voxel_make_matrix(voxelfield* v) {
@@ -40,4 +41,79 @@ int volume_checkclip(voxelfield* volume) {
     max = std::clamp(max, 1, std::max(volume->size[i], 1));
   }
   return 0;
+}
+
+// ---- Moving and turning ----
+
+static void transform(const double* matrix, const double* vector, double* result) {
+  matrix_mult(3, 3, matrix, 1, 3, vector, result);
+}
+
+int volume_move(voxelfield* volume, const double* vector) {
+  for (int i = 0; i < 3; ++i) volume->offset[i] += vector[i];
+  voxel_make_matrix(volume);
+  volume->changed |= VOLUME_CHANGED;
+  return 0;
+}
+
+// The voxel that lies at the centre stays there.
+static void turn_about(voxelfield* volume, const double* centre, const double* turn) {
+  double inverse[9], from_origin[3], voxel[3], turned[9], moved[3];
+  matrix_invert(volume->v2w, inverse);
+  for (int i = 0; i < 3; ++i) from_origin[i] = centre[i] - volume->offset[i];
+  transform(inverse, from_origin, voxel);
+  matrix_mult(3, 3, volume->turn, 3, 3, turn, turned);
+  std::copy_n(turned, 9, volume->turn);
+  voxel_make_matrix(volume);
+  transform(volume->v2w, voxel, moved);
+  for (int i = 0; i < 3; ++i) volume->offset[i] = centre[i] - moved[i];
+}
+
+int volume_turn(voxelfield* volume, const double* centre, double a, double b, double c) {
+  double turn[9];
+  matrix_make_turnmatrix(a, b, c, turn);
+  turn_about(volume, centre, turn);
+  return 0;
+}
+
+// ---- Sizes that files get wrong ----
+
+static constexpr double smallest_size = 1e-6;
+
+// Sets lengths that are too small to a default. Names those worth a warning in `axes`: a single slice needs
+// no thickness. False when all were fine.
+static bool repair_lengths(double* lengths, double replacement, bool single_slice, std::string* axes) {
+  bool repaired = false;
+  for (int i = 0; i < 3; ++i) {
+    if (lengths[i] >= smallest_size) continue;
+    lengths[i] = replacement;
+    repaired = true;
+    if (i < 2 || !single_slice) *axes += "xyz"[i];
+  }
+  return repaired;
+}
+
+int voxelfield_checkphysicalsize(voxelfield* volume) {
+  if (!volume || !volume->metadata) return 1;
+  volume_metadata& meta = *volume->metadata;
+  const bool single_slice = volume->size[2] <= 1;
+  std::string axes;
+  bool repaired = repair_lengths(meta.physicalsize, 0, single_slice, &axes);
+  if (!axes.empty()) {
+    debug_printf(LOG_SYS_VOLUME, LOG_SEV_WARNING,
+                 "%s: Physicalsize too small for axis %s - setting to 0mm.\n", volume->name, axes.c_str());
+    const ef_vector everywhere = ef_vector_all(-1);
+    volume_metadata_addto_var(&meta, "Volume/Warnings", "No size information", &everywhere);
+    std::fill_n(meta.physicalsize, 3, 1.0);
+    zt_strncpy(meta.physicalsize_unit, "px", sizeof meta.physicalsize_unit);
+    meta.physicalsize_for[0] = 0;
+  }
+  axes.clear();
+  repaired |= repair_lengths(volume->scale, 1, single_slice, &axes);
+  if (!axes.empty()) {
+    debug_printf(LOG_SYS_VOLUME, LOG_SEV_WARNING, "%s: Scale too small for axis %s - setting to 1mm.\n",
+                 volume->name, axes.c_str());
+  }
+  voxel_make_matrix(volume);
+  return repaired;
 }
