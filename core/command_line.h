@@ -61,8 +61,8 @@ ZT_API int parse_getcolor(char** cursor, ggi_color* color);
 ZT_API int parse_getcolor_a(char** cursor, ggi_color* color);
 
 // Half-axes such as "x+yz-": bits +x, -x, +y, -y, +z, -z; an axis without a sign gives both. Constraint 1
-// allows one half-axis, 2 one axis. Then single axes: x, y, z are 0 to 2; t, s, u and digits go on to 9. 0
-// or 1.
+// allows one half-axis, 2 one axis. Then single axes: x, y, z are 0 to 2; t, s, u and digits go on to 9. "g"
+// marks world axes: each stands for the axis of the current volume next to it. 0 or 1.
 ZT_API int parse_getaxisset(char** cursor, uint32_t* bits, uint32_t constraints);
 ZT_API int parse_getaxis(char** cursor, int* axis);
 ZT_API int parse_getaxis2(char** cursor, int* axis);

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <bit>
+#include <cmath>
 #include <cstring>
 #include <iterator>
 #include <string>
@@ -7,6 +9,7 @@
 #include "core/tokenise.h"
 #include "core/vars.h"
 #include "gui/window.h"
+#include "processing/matrix.h"
 #include "view/view.h"
 #include "volume/field_access.h"
 #include "volume/sets.h"
@@ -154,6 +157,21 @@ static int axis_number(char c) {
 
 static bool is_world_mark(char c) { return c == 'g' || c == 'G'; }
 
+// The axis of the current volume that lies closest to a world axis, and whether it points the other way.
+// False without a volume.
+static bool nearest_axis(int world_axis, int* axis, bool* reversed) {
+  if (!curvoxelfield) return false;
+  double inverse[9];
+  matrix_invert(curvoxelfield->v2w, inverse);
+  const auto along = [&](int i) { return inverse[3 * i + world_axis]; };
+  *axis = 0;
+  for (int i = 1; i < 3; ++i) {
+    if (std::abs(along(i)) > std::abs(along(*axis))) *axis = i;
+  }
+  *reversed = along(*axis) < 0;
+  return true;
+}
+
 int parse_getaxisset(char** cursor, uint32_t* bits, uint32_t constraints) {
   if (parse_skipwhitespace(cursor) != 0) return 1;
   uint32_t signs[3] = {};  // 1 positive, 2 negative
@@ -174,15 +192,18 @@ int parse_getaxisset(char** cursor, uint32_t* bits, uint32_t constraints) {
     }
   }
   uint32_t result = 0;
-  int axes = 0, halves = 0;
   for (int i = 0; i < 3; ++i) {
     if (!named[i]) continue;
-    const uint32_t half = signs[i] ? signs[i] : 3;
-    result |= half << (2 * i);
-    ++axes;
-    halves += half == 3 ? 2 : 1;
+    uint32_t half = signs[i] ? signs[i] : 3;
+    int number = i;
+    bool reversed = false;
+    if (world && !nearest_axis(i, &number, &reversed)) return 1;
+    if (reversed) half = half >> 1 | (half & 1) << 1;
+    result |= half << (2 * number);
   }
-  if (axes == 0 || world) return 1;  // world axes need a volume
+  if (!result) return 1;
+  const int halves = std::popcount(result);
+  const int axes = std::popcount((result | result >> 1) & 0x15);
   if ((constraints & 1 && halves > 1) || (constraints & 2 && axes > 1)) return 1;
   *bits = result;
   return 0;
@@ -196,8 +217,13 @@ static int read_axis(char** cursor, int* axis, int count) {
     ++*cursor;
   }
   const int number = axis_number(**cursor);
-  if (number < 0 || number >= count || world) return 1;  // world axes need a volume
-  *axis = number;
+  if (number < 0 || number >= (world ? 3 : count)) return 1;
+  bool reversed;
+  if (!world) {
+    *axis = number;
+  } else if (!nearest_axis(number, axis, &reversed)) {
+    return 1;
+  }
   ++*cursor;
   return 0;
 }
