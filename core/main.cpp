@@ -6,6 +6,7 @@
 #include "core/taskpool.h"
 #include "gui/event_loop.h"
 #include "script/script.h"
+#include "volume/sets.h"
 
 int main(int argc, char** argv) {
   const command_guard lock(command_lock());
@@ -18,6 +19,7 @@ int main(int argc, char** argv) {
     debug_printf(LOG_SYS_INITEXIT, LOG_SEV_PANIC, "zemtal: accept_input_init() failed.\n");
     return 1;
   }
+  create_placeholder();
   signal(SIGPIPE, SIG_IGN);
   signal(SIGALRM, SIG_IGN);
   const char* const host = options.bind_host.empty() ? nullptr : options.bind_host.c_str();
@@ -26,6 +28,7 @@ int main(int argc, char** argv) {
     return 1;
   }
   rc_init();
+  sets_init();
   taskpool_init(global_config.threads);
 
   greet();

@@ -13,6 +13,7 @@
 #include "core/identifiers.h"
 #include "core/paths.h"
 #include "core/vars.h"
+#include "volume/volume_object.h"
 
 object_type_entry* MotrRoot;
 
@@ -106,7 +107,7 @@ int ztMotrRegister(const char* type, MirelObject* (*top)()) {
 }
 
 // The types of the program itself, in the order in which they are registered.
-int ztMotrInit() { return 0; }
+int ztMotrInit() { return ztMotrRegister("Volume", MirelVolume::staticTop); }
 
 const char* ztMotrEnumerateTypes(int index) {
   const object_type_entry* entry = MotrRoot;

@@ -26,10 +26,14 @@
 #include "gui/event_loop.h"
 #include "net/session.h"
 #include "script/script.h"
+#include "volume/placement.h"
+#include "volume/sets.h"
+#include "volume/voxelfield.h"
 
 namespace {
 
 constexpr int log_system = LOG_SYS_INITEXIT;
+constexpr const char* placeholder = "Main";  // the volume that the first view shows until files are loaded
 
 bool read_number(const char* text, int* value) {
   const char* const end = text + strlen(text);
@@ -187,12 +191,19 @@ bool read_options(int argc, char** argv, start_options* options) {
 
 void load_commands() {
   make_picture_directory();
+  vec_init();
   seed_random_numbers();
   view_vars_init();
   module_save_init();
   module_command_init();
   module_renderer_init();
   intcommand_init();
+}
+
+void create_placeholder() {
+  const ef_vector unknown = ef_vector_all(-1);
+  if (voxelfield_create(placeholder, &unknown, 3, 0)) return;
+  debug_printf(log_system, LOG_SEV_DEBUG, "DEBUG: dummyfield creation failure.\n");
 }
 
 void greet() {
@@ -210,6 +221,7 @@ void run_start_scripts(const start_options& options) {
   const auto running = [] { return global_state.quit == -1; };
 
   run_script("init/splash", "zemtal", &context);
+  if (voxelfield* const volume = get_voxelfield_by_name(placeholder)) voxelfield_destroy(volume);
   publish_files(options.files, context.scope);
   if (running()) run_script("init/load", "zemtal", &context);
   if (running()) run_script("init/splash_end", "zemtal", &context);
@@ -221,10 +233,12 @@ void run_start_scripts(const start_options& options) {
 // The way up, backwards.
 void shut_down() {
   taskpool_exit();
+  sets_exit();
   rc_exit();
   tcp_exit(&global_state.server);
   modules_finalize();
   accept_input_exit();
+  while (voxelfieldroot) voxelfield_destroy(voxelfieldroot);
   view_vars_exit();
   command_unregister_all(&global_state.command);
   command_unregister_all(&global_state.event);
