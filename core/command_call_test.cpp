@@ -8,6 +8,8 @@
 #include "core/global_state.h"
 #include "tests/support/captured.h"
 #include "view/view.h"
+#include "volume/field_testing.h"
+#include "volume/sets.h"
 
 namespace {
 
@@ -33,6 +35,26 @@ int need_view(cmdentry* row, cmd_context* context, char* args) {
   call.current_renderer();
   call.word(9, "never asked for");
   return call.ok(target ? "view" : "no view");
+}
+
+// (from [to]): moves the voxels of some classes to one other.
+int paint(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(from [to])");
+  const auto classes = call.field<uint8_t>("Class");
+  const uint32_t from = call.class_set("from=0-255");
+  const uint32_t to = call.class_set("to=0-255", SET_OUTPUT);
+  call.drop_protected(from);
+  if (call.answered()) return 0;
+  sets_makemap(from, to);
+  int64_t changed = 0;
+  for (int z = 0; z < classes.depth; ++z) {
+    for (uint8_t& value : classes.slice(z)) {
+      if (!(sets[value] & from)) continue;
+      value = setmap[value];
+      ++changed;
+    }
+  }
+  return call.voxels_changed(changed);
 }
 
 std::string reply(cmd_handler handler, const std::string& text) {
@@ -82,4 +104,30 @@ TEST_CASE("a command that needs a view says so once") {
   picture.current_renderer = &shown;
   CHECK(reply(need_view, "x") == "303 O.K. view\n");
   curview = nullptr;
+}
+
+TEST_CASE("a command that marks voxels") {
+  CHECK(reply(paint, "1 2") == "550 Need classfield for operation\n");
+  test_volume volume(4, 3, 2);
+  const extrafield* const classes = extrafield_get_byname(&volume.fields, "Class");
+  const uint32_t version = classes->version;
+  sets_init();
+  sets[7] = SET_OUTPUT;
+  sets[3] = SET_PROTECTED;
+  volume.classes().data[5] = 1;
+  const struct {
+    std::string args, reply;
+  } cases[] = {
+      {"x", "506 Parameter 1 (from=0-255) invalid\n"},
+      {"3", "403 Error: No classes in input set.\n"},
+      {"2 5", "305 O.K. 0 voxels changed\n"},
+  };
+  for (const auto& c : cases) CHECK(reply(paint, c.args) == c.reply);
+  CHECK(classes->version == version);
+  CHECK(volume.changed == 0);
+  CHECK(reply(paint, "1-3") == "305 O.K. 1 voxels changed\n");
+  CHECK(volume.classes()(1, 1, 0) == 7);
+  CHECK(classes->version != version);
+  CHECK(volume.changed == VOLUME_CHANGED);
+  sets_init();
 }

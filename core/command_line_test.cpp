@@ -12,6 +12,8 @@
 #include "gui/window.h"
 #include "tests/support/captured.h"
 #include "view/view.h"
+#include "volume/field_testing.h"
+#include "volume/sets.h"
 
 namespace {
 
@@ -184,6 +186,65 @@ TEST_CASE("half-axes") {
     CHECK(parse_getaxisset(&cursor, &bits, c.constraints) == c.result);
     CHECK(bits == c.bits);
   }
+}
+
+TEST_CASE("axes of the world become those of the current volume") {
+  test_volume volume(2, 2, 2);
+  // Voxel x runs along world y, voxel y against world x.
+  const double turned[] = {0, -1, 0, 1, 0, 0, 0, 0, 1};
+  std::copy_n(turned, 9, volume.v2w);
+  const struct {
+    std::string text;
+    uint32_t bits;
+  } cases[] = {{"gx+", 0x8}, {"gy+", 0x1}, {"z-g", 0x20}, {"gxy", 0xf}};
+  for (const auto& c : cases) {
+    CAPTURE(c.text);
+    std::string text = c.text;
+    char* cursor = text.data();
+    uint32_t bits = 0;
+    CHECK(parse_getaxisset(&cursor, &bits, 0) == 0);
+    CHECK(bits == c.bits);
+  }
+  std::string text = "gx gt";
+  char* cursor = text.data();
+  int axis = 9;
+  CHECK(parse_getaxis(&cursor, &axis) == 0);
+  CHECK(axis == 1);
+  CHECK(parse_getaxis2(&cursor, &axis) == 1);
+}
+
+TEST_CASE("lists of classes") {
+  const struct {
+    std::string text;
+    int result;
+    std::string classes, rest;
+  } cases[] = {
+      {"1-3,7 x", 0, "1 2 3 7 ", " x"},
+      {"-2", 0, "0 1 2 ", ""},
+      {"250-300", 0, "250 251 252 253 254 255 ", ""},
+      {"253-", 0, "253 254 255 ", ""},
+      {",,0x10,,2", 0, "2 16 ", ""},
+      {"!2-", 0, "0 1 ", ""},
+      {"5-2", -1, "", ""},
+      {"300", -1, "", ""},
+      {"x", -1, "", "x"},
+      {"~", -1, "", ""},
+      {"  ", 1, "9 ", ""},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.text);
+    sets_init();
+    sets[9] = 0x10;
+    std::string text = c.text, found;
+    char* cursor = text.data();
+    CHECK(parse_getset(&cursor, 0x10) == c.result);
+    for (int i = 0; i < 256; ++i) {
+      if (sets[i] & 0x10) found += std::to_string(i) + " ";
+    }
+    CHECK(found == c.classes);
+    CHECK(std::string(cursor) == c.rest);
+  }
+  sets_init();
 }
 
 TEST_CASE("single axes, types and colours") {

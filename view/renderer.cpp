@@ -27,3 +27,7 @@ void view_renderer_remove_voxfield(view* where, const voxelfield* volume) {
 void views_renderer_remove_voxfield(const voxelfield* volume) {
   for (view* where = viewroot; where; where = where->next) view_renderer_remove_voxfield(where, volume);
 }
+
+voxelfield* renderer_get_defaultfield(const renderer* instance) {
+  return *instance->field ? get_voxelfield_by_name(instance->field) : curvoxelfield;
+}

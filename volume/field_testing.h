@@ -8,6 +8,7 @@
 
 #include "core/global_state.h"
 #include "volume/extrafield.h"
+#include "volume/voxels.h"
 
 struct field_delete {
   void operator()(extrafield* field) const { extrafield_free(field); }
@@ -68,3 +69,25 @@ size_t misplaced(const extrafield& field, const ef_vector& box, Origin&& origin)
   });
   return wrong;
 }
+
+// The current volume of a test, in no list: axis along axis, with the three standard fields.
+struct test_volume : voxelfield {
+  test_volume(int x, int y, int z, int t = 1, int echo = 1) : voxelfield() {
+    strcpy(name, "test");
+    size = clip.max = {{x, y, z, t, echo, 1, 1, 1}};
+    dimensions = std::max(3, ef_vector_finddim(&size));
+    for (int i = 0; i < 3; ++i) v2w[4 * i] = w2v[4 * i] = scale[i] = 1;
+    extrafield_add(&fields, extrafield_alloc_dim("Depth", EF_U8, dimensions, 3, size.v));
+    extrafield_add(&fields, extrafield_alloc_dim("Class", EF_U8, dimensions, 3, size.v));
+    extrafield_add(&fields, extrafield_alloc_dim("Norm", EF_U16, dimensions, 3, size.v));
+    curvoxelfield = this;
+  }
+  ~test_volume() {
+    extrafield_del_all(&fields);
+    aliaslist_del_all(&aliases);
+    curvoxelfield = nullptr;
+  }
+  voxels<uint16_t> grey() { return volume_block<uint16_t>(this, "Norm"); }
+  voxels<uint8_t> classes() { return volume_block<uint8_t>(this, "Class"); }
+  voxels<uint8_t> depth() { return volume_block<uint8_t>(this, "Depth"); }
+};

@@ -30,19 +30,24 @@ ZT_API const char* vec_getmaxaxis_str(const double* vector, int mode);
 ZT_API void vec_lfp(const double* p1, const double* d1, const double* p2, const double* d2, double* a,
                     double* b);
 
-// Bounding boxes.
+// Bounding boxes, in world coordinates or along a view's axes. Outputs may be null.
 struct bbox {
   double min[3];
   double max[3];
   double extent[3];
 };
-ZT_API bbox* bbox_clear(bbox* box);
+ZT_API bbox* bbox_clear(bbox* box);  // empty: from +1000000 to -1000000
 ZT_API void bbox_add(bbox* box, const double* point);
-ZT_API void gcs_update_bbox_vf2(const voxelfield* volume, bbox* box);
+ZT_API void gcs_update_bbox_vf2(const voxelfield* volume, bbox* box);  // adds the volume's corners
 ZT_API void gcs_get_bbox_vf2(const voxelfield* volume, bbox* box);
 ZT_API void gcs_get_bbox_vf(const voxelfield* volume, double* min, double* max, double* extent);
 ZT_API void gcs_clip_bbox_vf(double* point, const voxelfield* volume);
-ZT_API void lcs_clip_gcsbbox_vf(double* point, const voxelfield* volume);
+ZT_API void lcs_clip_gcsbbox_vf(double* point, const voxelfield* volume);  // a point in voxels
+ZT_API void gcs_update_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box);
+ZT_API void gcs_get_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box);
+ZT_API void gcs_get_viewaligned_bbox_vf(const voxelfield* volume, const view* where, double* min, double* max,
+                                        double* extent);
+ZT_API void vcs_clip_viewaligned_bbox_vf(double* point, const voxelfield* volume, const view* where);
 ZT_API bbox global_bbox;  // around all volumes
 ZT_API void voxelfield_setup_global_bbox();
 ZT_API void voxelfield_update_global_bbox(const voxelfield* volume);
