@@ -14,6 +14,7 @@
 #include "core/command.h"
 #include "core/command_line.h"
 #include "core/commands/table.h"
+#include "core/environment.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "core/module.h"
@@ -53,7 +54,7 @@ bool set_threads(const char* text, const char* source) {
 void set_threads_for_machine() {
   const int processors = system_get_num_processors();
   global_config.threads = processors == 1 ? 0 : std::clamp(processors, 0, 32);
-  if (const char* wanted = getenv("MIREL_NUMTHREADS")) set_threads(wanted, "$MIREL_NUMTHREADS");
+  if (const char* wanted = environment("MIREL_NUMTHREADS")) set_threads(wanted, "$MIREL_NUMTHREADS");
 }
 
 bool set_log_mask(const char* text) {
@@ -84,7 +85,8 @@ const option long_options[] = {
 bool apply(int letter, const char* argument, start_options* options) {
   switch (letter) {
     case 'q':
-      return setenv("GGI_DISPLAY", "memory", 1) == 0;
+      set_environment("GGI_DISPLAY", "memory");
+      return true;
     case 'b':
       options->batch = argument;
       return true;
@@ -159,7 +161,7 @@ void start_services(const char* program) {
   MRDebugReadEnvironment();
 
   authInit();
-  setlocale(LC_MESSAGES, "");
+  setlocale(LC_MESSAGES, "");  // NOLINT(concurrency-mt-unsafe): there is one thread yet
   timer_init();
   crc32_init(0xedb88320);
   oid_init();
@@ -173,6 +175,7 @@ void start_services(const char* program) {
 
 bool read_options(int argc, char** argv, start_options* options) {
   int letter;
+  // NOLINTNEXTLINE(concurrency-mt-unsafe): there is one thread yet
   while ((letter = getopt_long(argc, argv, "hvqb:d:p:P:H:t:l:", long_options, nullptr)) != -1) {
     if (apply(letter, optarg, options)) continue;
     if (letter == 'v') {
