@@ -21,8 +21,9 @@ command_batch::command_batch(tcp_connection* connection) : connection_(connectio
 }
 
 command_batch::~command_batch() {
+  const bool ends_program = global_state.quit != -1;
   command_lock().unlock();
-  if (global_state.quit != -1) wake_event_loop();
+  if (ends_program) wake_event_loop();
 }
 
 void command_batch::pause_if_needed() {
