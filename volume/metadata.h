@@ -34,37 +34,64 @@ struct volume_metadata {
   char physicalsize_for[64] = "";
 };
 
-ZT_API volume_metadata* volume_metadata_init(volume_metadata* store);
-ZT_API void volume_metadata_destroy(volume_metadata* store);
+ZT_API volume_metadata* volume_metadata_init(volume_metadata* store);  // of new memory; returns it
+ZT_API void volume_metadata_destroy(volume_metadata* store);           // leaves it empty
+
+// Changes. The texts are copied; a line end in one becomes a blank, as every text is a line of a file.
+// Without a slice a text is for the whole volume.
+//
+// 0 replaced, 1 added, -1 failed. A null text erases; without a slice the variable's first value is replaced.
 ZT_API int volume_metadata_set_var(volume_metadata* store, const char* name, const char* text,
                                    const ef_vector* slice);
+// Appends to the slice's text: 0; or adds it: 1; -1 failed.
 ZT_API int volume_metadata_addto_var(volume_metadata* store, const char* name, const char* text,
                                      const ef_vector* slice);
+// Only the first of the variables that match; -1 when there is none.
 ZT_API int volume_metadata_erase_var(volume_metadata* store, const char* name);
+ZT_API void volume_metadata_destroy_varvalue(volume_metadata_value* value);  // its text becomes null
+
+// Lookups. What they return holds until the next change.
+//
+// The n-th value, from 0, of all variables that match and all slices that are compatible with the given one
+// (any, when it is null) or, with `exact`, equal to it. Null outputs are left out; -1 when there is none.
 ZT_API int volume_metadata_get_var_byname(const volume_metadata* store, const char* name,
                                           const ef_vector* slice, int n, int exact, volume_metadata_var** var,
                                           volume_metadata_value** value);
+// The first value's text.
 ZT_API int volume_metadata_get_var_byname_old(const volume_metadata* store, const char* name,
                                               const char** text);
 ZT_API volume_metadata_var* volume_metadata_get_var_bynumber(const volume_metadata* store, int index);
 ZT_API volume_metadata_value* volume_metadata_get_varvalue_by_slice(const volume_metadata_var* var,
                                                                     const ef_vector* slice);
-ZT_API void volume_metadata_destroy_varvalue(volume_metadata_value* value);
+
+// Texts. Slices are written as "*,*,5", all as "*"; the buffer is shared by all callers.
 ZT_API const char* volume_metadata_getslicevecstring(const ef_vector* slice);
 ZT_API int volume_metadata_parseslicevecstring(const char* text, ef_vector* slice);
 ZT_API int volume_metadata_parseslicevecstringptr(char** cursor, ef_vector* slice);
+// Splits "name:<tab>value" or "name[slices]:<tab>value" in place. A name that starts with "+" continues an
+// earlier value. 1 for any other line, which becomes the value of "Unparseable".
 ZT_API int volume_metadata_parse_comment(char* line, char** name, char** value, ef_vector* slice);
+ZT_API void volume_metadata_dump_vars(const volume_metadata* store);  // to the log
+
+// What happens to volumes happens to their metadata; 1 when a store or a dimension is none.
+//
+// Values that are equal at every position become one for the whole volume.
 ZT_API int volume_metadata_consolidate(volume_metadata* store, const ef_vector* size);
+// Merges the source into the target: without the removed position, moved back by the offset, every step-th,
+// below the size. Null vectors change nothing.
 ZT_API int volume_metadata_copy(volume_metadata* target, const volume_metadata* source,
                                 const ef_vector* removed, const ef_vector* offset, const ef_vector* step,
                                 const ef_vector* size);
+// What belongs to one index along a dimension, into an empty store.
 ZT_API int volume_metadata_copy_selected(volume_metadata* target, const volume_metadata* source,
                                          int dimension, int index, int single);
 ZT_API int volume_metadata_copy_sub(volume_metadata* target, const volume_metadata* source, int fx, int fy,
                                     int fz);
 ZT_API int volume_metadata_shift(volume_metadata* store, int dimension, int delta);
-ZT_API int volume_metadata_shift_vf(volume_metadata* store, const ef_vector* offset);
+ZT_API int volume_metadata_shift_vf(volume_metadata* store, const ef_vector* offset);  // -1 counts as 0
 ZT_API int volume_metadata_swapdim(volume_metadata* store, int a, int b);
+// Values for any position along the dimension become one for each index from `first` up to `end`.
 ZT_API int volume_metadata_expand(volume_metadata* store, int dimension, int first, int end);
-ZT_API void volume_metadata_dump_vars(const volume_metadata* store);
+
+// Adds angles, positions in the slices' own axes and the heart phase, from DICOM attributes.
 ZT_API int volume_metadata_set_derived(volume_metadata* store);

@@ -1,6 +1,7 @@
 // Metadata as lines of text: name, slices in brackets, colon, tab, value.
 
 #include <cctype>
+#include <cmath>
 #include <cstdio>
 #include <string>
 
@@ -94,7 +95,7 @@ int read_number_list(const char* text, std::span<double> numbers) {
       parse_skipwhitespace(&cursor);
       if (*cursor++ != '\\') break;
     }
-    if (parse_getdouble(&cursor, &number) != 0) break;
+    if (parse_getdouble(&cursor, &number) != 0 || !std::isfinite(number)) break;
     ++count;
   }
   return count;

@@ -1,0 +1,344 @@
+// Placement and grey scaling of a volume, from and to the metadata that files carry.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <functional>
+#include <initializer_list>
+#include <string>
+
+#include "core/tokenise.h"
+#include "volume/metadata_table.h"
+#include "volume/placement.h"
+
+// Small vectors.
+
+static double dot(const double* a, const double* b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
+
+static void cross(const double* a, const double* b, double* result) {
+  for (int i = 0; i < 3; ++i) {
+    const int j = (i + 1) % 3;
+    const int k = (i + 2) % 3;
+    result[i] = a[j] * b[k] - a[k] * b[j];
+  }
+}
+
+// Returns the length that the vector had. One without direction becomes (1, 0, 0).
+static double normalize(double* v) {
+  const double length = std::sqrt(dot(v, v));
+  for (int i = 0; i < 3; ++i) v[i] = length > 0 ? v[i] / length : i == 0;
+  return length;
+}
+
+static void remove_part_along(double* v, const double* direction) {
+  const double part = dot(v, direction);
+  for (int i = 0; i < 3; ++i) v[i] -= part * direction[i];
+}
+
+static void orthonormalize(double* rows) {
+  for (int i = 0; i < 3; ++i) {
+    for (int k = 0; k < i; ++k) remove_part_along(rows + 3 * i, rows + 3 * k);
+    normalize(rows + 3 * i);
+  }
+}
+
+static bool is_rotation(const double* rows) {
+  double normal[3];
+  cross(rows, rows + 3, normal);
+  const double determinant = std::fabs(dot(normal, rows + 6));
+  return determinant >= 0.99 && determinant <= 1.01;
+}
+
+static constexpr double identity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+
+// Texts of keys.
+
+template <size_t Size>
+static void read_word(const char* text, char (&word)[Size]) {
+  char* cursor = const_cast<char*>(text);  // only read
+  parse_getstring(&cursor, word, Size, nullptr);
+}
+
+// Several numbers with blanks between them, or nothing.
+template <size_t Size>
+static bool read_numbers(const char* text, double (&numbers)[Size]) {
+  double read[Size];
+  char* cursor = const_cast<char*>(text);  // only read
+  for (double& number : read) {
+    if (parse_getdouble(&cursor, &number) != 0 || !std::isfinite(number)) return false;
+  }
+  std::copy_n(read, Size, numbers);
+  return true;
+}
+
+static std::string text_of(const char* separator, const double* numbers, int count) {
+  std::string text;
+  for (int i = 0; i < count; ++i) text += (i > 0 ? separator : "") + std::to_string(numbers[i]);
+  return text;
+}
+
+// The DICOM rules.
+
+namespace {
+
+class dicom_geometry {
+ public:
+  explicit dicom_geometry(voxelfield& volume) : volume_(volume), store_(*volume.metadata) {}
+
+  // Returns whether the attributes tell the directions of rows and columns.
+  bool read();
+  bool has_slice_direction() const { return has_slice_direction_; }
+
+ private:
+  const char* text(const char* attribute, const ef_vector* slice = nullptr) const;
+  int numbers(const char* attribute, std::span<double> values, const ef_vector* slice = nullptr) const;
+
+  void read_aspect_ratio();
+  void read_spacing();
+  void read_positions();
+  void read_directions();
+  void read_greys();
+  const char* grey_unit() const;
+
+  voxelfield& volume_;
+  volume_metadata& store_;
+  bool has_orientation_ = false;
+  bool has_slice_direction_ = false;
+};
+
+// A variable whose name starts with two asterisks goes before the plain one.
+const char* dicom_geometry::text(const char* attribute, const ef_vector* slice) const {
+  char name[64];
+  for (const char* prefix : {"**", ""}) {
+    snprintf(name, sizeof name, "%sDicom/%s*", prefix, attribute);
+    volume_metadata_value* value = nullptr;
+    if (volume_metadata_get_var_byname(&store_, name, slice, 0, 0, nullptr, &value) == 0 && value->text) {
+      return value->text;
+    }
+  }
+  return nullptr;
+}
+
+int dicom_geometry::numbers(const char* attribute, std::span<double> values, const ef_vector* slice) const {
+  return read_number_list(text(attribute, slice), values);
+}
+
+void dicom_geometry::read_aspect_ratio() {
+  double ratio[2];  // vertical, horizontal
+  const int count = numbers("(0028,0034)", ratio);
+  if (count == 0) return;
+  volume_.scale[1] = ratio[0];
+  if (count == 2) volume_.scale[0] = ratio[1];
+  const double length = std::sqrt(dot(volume_.scale, volume_.scale));
+  if (length == 0) volume_.scale[0] = 1;
+  for (double& edge : volume_.scale) edge /= length == 0 ? 1 : length;
+}
+
+void dicom_geometry::read_spacing() {
+  const struct {
+    const char* attribute;
+    const char* frame_of_reference;
+  } planes[] = {{"(0018,2010)", "NSPS"}, {"(0018,1164)", "IPS"}, {"(0028,0030)", ""}};
+  for (const auto& plane : planes) {
+    double spacing[2];  // between rows, between columns
+    const int count = numbers(plane.attribute, spacing);
+    if (count > 0) store_.physicalsize[1] = spacing[0];
+    if (count == 2) {
+      store_.physicalsize[0] = spacing[1];
+      std::copy_n(store_.physicalsize, 2, volume_.scale);
+    }
+    // Spacing in the patient says so even when it is incomplete.
+    if (count == 2 || (!*plane.frame_of_reference && text(plane.attribute))) {
+      strcpy(store_.physicalsize_unit, "mm");
+      strcpy(store_.physicalsize_for, plane.frame_of_reference);
+    }
+  }
+  for (const char* attribute : {"(0018,0050)", "(0018,0088)"}) {  // slice thickness, better: distance
+    double depth = 0;
+    if (numbers(attribute, {&depth, 1}) == 1) store_.physicalsize[2] = volume_.scale[2] = depth;
+  }
+}
+
+void dicom_geometry::read_positions() {
+  ef_vector slice = ef_vector_all(-1);
+  slice[2] = 0;
+  double first[3];
+  if (numbers("(0020,0032)", first, &slice) != 3) return;
+  std::copy_n(first, 3, volume_.offset);
+  if (volume_.size[2] < 2) return;
+
+  slice[2] = volume_.size[2] - 1;
+  double step[3];
+  if (numbers("(0020,0032)", step, &slice) != 3) return;
+  for (int i = 0; i < 3; ++i) step[i] = (step[i] - first[i]) / slice[2];
+  // Pictures of one place, taken one after the other, keep their thickness.
+  const double distance = normalize(step);
+  if (distance == 0) return;
+  store_.physicalsize[2] = volume_.scale[2] = distance;
+  std::copy_n(step, 3, volume_.orientation + 6);
+  has_slice_direction_ = true;
+}
+
+void dicom_geometry::read_directions() {
+  const struct {
+    char letter;
+    double direction[3];
+  } sides[] = {{'L', {1, 0, 0}},  {'R', {-1, 0, 0}}, {'P', {0, 1, 0}},
+               {'A', {0, -1, 0}}, {'H', {0, 0, 1}},  {'F', {0, 0, -1}}};
+  const auto read_side = [&](char letter, double* row) {
+    for (const auto& side : sides) {
+      if (side.letter == letter) return std::copy_n(side.direction, 3, row), true;
+    }
+    return false;
+  };
+  double* const rows = volume_.orientation;
+  if (const char* letters = text("(0020,0020)")) {
+    has_orientation_ = read_side(letters[0], rows) && letters[1] == '\\' && read_side(letters[2], rows + 3);
+  }
+  double directions[6];
+  if (numbers("(0020,0037)", directions) == 6) {
+    std::copy_n(directions, 6, rows);
+    has_orientation_ = true;
+  }
+  if (volume_.size[2] < 2 || dot(rows + 6, rows + 6) < 0.9 * 0.9) {
+    cross(rows, rows + 3, rows + 6);
+    has_slice_direction_ = false;
+  }
+}
+
+// Hounsfield units are for the ordinary pictures of a CT, not for derived ones or overviews.
+const char* dicom_geometry::grey_unit() const {
+  const char* modality = text("(0008,0060)");
+  if (!modality || strcmp(modality, "CT") != 0) return "US";
+  const char* frame_type = text("(0008,9007)");
+  if (!frame_type) return "HU";
+  if (strncmp(frame_type, "ORIGINAL", 8) != 0) return "US";
+  const char* part = strchr(frame_type, '\\');
+  if (part) part = strchr(part + 1, '\\');
+  return part && strncmp(part + 1, "LOCALIZER", 9) == 0 ? "US" : "HU";
+}
+
+void dicom_geometry::read_greys() {
+  numbers("(0028,1052)", {&store_.hu_offset, 1});
+  numbers("(0028,1053)", {&store_.hu_factor, 1});
+  strcpy(store_.hu_unit, grey_unit());
+  for (const char* attribute : {"(0028,1054)", "(0054,1001)"}) read_word(text(attribute), store_.hu_unit);
+
+  const char* interpretation = text("(0028,0004)");
+  volume_.flags &= ~VOL_INVERTED;
+  if (interpretation && strcmp(interpretation, "MONOCHROME1") == 0) volume_.flags |= VOL_INVERTED;
+
+  double centre = 0;
+  double width = 200;
+  numbers("(0028,1050)", {&centre, 1});
+  numbers("(0028,1051)", {&width, 1});
+  store_.gwindow_min = centre - width / 2;
+  store_.gwindow_max = centre - 1 + width / 2;
+}
+
+bool dicom_geometry::read() {
+  read_aspect_ratio();
+  read_spacing();
+  std::copy_n(identity, 9, volume_.turn);
+  std::copy_n(identity, 9, volume_.orientation);
+  volume_.orientation[8] = 0;  // no slice direction yet
+  read_positions();
+  read_directions();
+  read_greys();
+  read_word(text("(0020,0052)"), volume_.FrameOfReference);
+  return has_orientation_;
+}
+
+}  // namespace
+
+// The system's own keys.
+
+static void read_own_keys(voxelfield& volume) {
+  volume_metadata& store = *volume.metadata;
+  const auto text = [&](const char* name) {
+    const char* value = nullptr;
+    volume_metadata_get_var_byname_old(&store, name, &value);
+    return value;
+  };
+  for (const char* name : {"Voxel/Physicalsize", "Image/Physicalsize"}) {
+    if (read_numbers(text(name), store.physicalsize)) std::copy_n(store.physicalsize, 3, volume.scale);
+  }
+  read_word(text("Image/PhysicalsizeUnit"), store.physicalsize_unit);
+  read_word(text("Image/PhysicalsizeFoR"), store.physicalsize_for);
+  read_numbers(text("Image/Offset"), volume.offset);
+  read_numbers(text("Image/Scale"), volume.scale);
+  double angles[3];
+  if (read_numbers(text("Image/Turn_Euler"), angles)) {
+    euler_to_tmatrix(angles[0], angles[1], angles[2], volume.turn);
+  }
+  read_numbers(text("Image/TurnMatrix"), volume.turn);
+  read_word(text("Image/FrameOfReference"), volume.FrameOfReference);
+}
+
+// Makes the orientation three directions at right angles. `has_rows`: its rows 0 and 1 come from the picture.
+static void settle_orientation(voxelfield& volume, bool has_rows, bool has_slice_direction) {
+  double* const rows = volume.orientation;
+  if (!has_rows) std::copy_n(volume.turn, 9, rows);
+  if (has_slice_direction) return;
+  if (has_rows) {
+    // The turn only tells to which side of the picture the slices go on. Where it lies in the picture's
+    // plane, as for a single sagittal or coronal slice, rows and columns decide.
+    double* const normal = rows + 6;
+    cross(rows, rows + 3, normal);
+    if (dot(normal, volume.turn + 6) < -0.001) std::transform(normal, normal + 3, normal, std::negate<>());
+  }
+  orthonormalize(rows);
+  if (is_rotation(rows)) return;
+  fprintf(stderr, "pcsmat combined irregularly, switching it to turnmat.\n");
+  std::copy_n(volume.turn, 9, rows);
+  if (is_rotation(rows)) return;
+  fprintf(stderr, "turnmat also irregular, going to identity.\n");
+  std::copy_n(identity, 9, rows);
+}
+
+int voxel_getfromvars(voxelfield* volume, int flags) {
+  if (!volume || !volume->metadata) return 1;
+  dicom_geometry dicom(*volume);
+  const bool has_rows = flags & 1 && dicom.read();
+  if (flags & 2) {
+    read_own_keys(*volume);
+    settle_orientation(*volume, has_rows, dicom.has_slice_direction());
+  }
+  voxel_make_matrix(volume);
+  return 0;
+}
+
+int voxel_settovars(voxelfield* volume) {
+  if (!volume || !volume->metadata) return 1;
+  volume_metadata* store = volume->metadata;
+  const auto set = [&](const char* name, const std::string& text) {
+    volume_metadata_set_var(store, name, text.c_str(), nullptr);
+  };
+  const auto set_attribute = [&](const std::string& key, const char* title, const std::string& text) {
+    const std::string any = key + "*";
+    const bool exists = volume_metadata_get_var_byname_old(store, any.c_str(), nullptr) == 0;
+    set((exists ? any : key + title).c_str(), text);
+  };
+  volume_metadata_erase_var(store, "Voxel/Physicalsize");
+  set("Image/Physicalsize", text_of(" ", store->physicalsize, 3));
+  set("Image/PhysicalsizeUnit", store->physicalsize_unit);
+  set("Image/PhysicalsizeFoR", store->physicalsize_for);
+  set("Image/Offset", text_of(" ", volume->offset, 3));
+  set("Image/Scale", text_of(" ", volume->scale, 3));
+  set("Image/TurnMatrix", text_of(" ", volume->turn, 9));
+  set("Image/FrameOfReference", volume->FrameOfReference);
+  set("Volume/OID", volume->series_uid);
+  set_attribute("Dicom/(0028,1052)", "RescaleIntercept", text_of("", &store->hu_offset, 1));
+  set_attribute("Dicom/(0028,1053)", "RescaleSlope", text_of("", &store->hu_factor, 1));
+  set_attribute("Dicom/(0020,0037)", "ImageOrientationPatient", text_of("\\", volume->orientation, 6));
+  return 0;
+}
+
+int voxel_hasHU(const voxelfield* volume) {
+  return volume && volume->metadata && volume->metadata->hu_factor != 0;
+}
+
+const char* voxel_HU_Unitname(const voxelfield* volume) {
+  return volume && volume->metadata ? volume->metadata->hu_unit : "US";
+}
