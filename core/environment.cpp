@@ -2,11 +2,13 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <set>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -28,15 +30,20 @@ char** find_free_place() {
   return nullptr;
 }
 
-// A longer table; readers may still be in the old one.
+// Tables grow with room to spare. Readers may still be in the old ones, so all are kept.
 void append(char* text) {
+  static auto& tables = *new std::vector<char**>;
+  static size_t places = 0;
   size_t count = 0;
   while (environ && environ[count]) ++count;
-  char** table = new char*[count + 2];
-  if (count) memcpy(table, environ, count * sizeof *table);
-  table[count] = text;
-  table[count + 1] = nullptr;
-  __atomic_store_n(&environ, table, __ATOMIC_RELEASE);
+  if (tables.empty() || environ != tables.back() || count + 2 > places) {
+    places = 2 * count + 32;
+    char** table = new char*[places]();
+    std::copy_n(environ, count, table);
+    tables.push_back(table);
+    __atomic_store_n(&environ, table, __ATOMIC_RELEASE);
+  }
+  publish(environ + count, text);
 }
 
 }  // namespace
