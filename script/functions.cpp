@@ -57,10 +57,10 @@ int func_parse_ef_vector(var_list** cursor, int32_t* vector) {
 
 varentry* global_functions_init() {
   var_scope* func = var_add_struct(rootscope, "func")->as_scope();
-  // The order in which scripts see them. Still to come: mirel before math, view after arrays, file after
-  // view, oid and widget after strings.
+  // The order in which scripts see them. Still to come: view after arrays, oid and widget after strings.
   functions_debug_init(func);
   functions_var_init(func);
+  functions_mirel_init(func);
   functions_math_init(func);
   functions_color_init(func);
   functions_vector_init(func);

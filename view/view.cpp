@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+const char* const turnmodes[] = {"Camera", "VolCenter", "Lamina", "PicCenter", "Keep", nullptr};
+
 view* viewroot = nullptr;
 view* curview = nullptr;
 renderer* currenderer = nullptr;

@@ -1,0 +1,37 @@
+// Save plug-ins: what modules offer to write recorded pictures with. They register tables of rows in
+// global_state.save; record modes are the enabled rows, counted from 0.
+#pragma once
+
+#include <cstdint>
+
+#include "core/export.h"
+#include "core/registry.h"
+
+struct view;
+struct voxelfield;
+struct window;
+
+struct save_operations {
+  const char* name;
+  void* (*open)(struct saveplugin* plugin, const char* target, window* from, view* shown, voxelfield* volume);
+  int (*write)(void* handle, const char* target, window* from, view* shown, voxelfield* volume);
+  int (*close)(void* handle, window* from, view* shown, voxelfield* volume);
+};
+
+constexpr uint32_t SAVE_ENABLED = 0x1;
+constexpr uint32_t SAVE_LISTED = 0x2;
+
+// A table ends with a row without a name. The handle that `open` returns starts with a pointer to its row.
+struct saveplugin {
+  const save_operations* operations;
+  const char* name;
+  const char* description;
+  const char* extension;  // of the files, with the dot
+  void* priv;
+  uint32_t flags;
+  int (*destructor)(saveplugin*);
+};
+
+// The names of the n-th enabled row and of its module; 1 when there are fewer.
+ZT_API int saveplugin_find_pluginname_by_number(const resourcelist* list, int n, const char** module,
+                                                const char** plugin);
