@@ -31,9 +31,9 @@ int main(int argc, char** argv) {
   sets_init();
   taskpool_init(global_config.threads);
 
-  greet();
+  greet(options);
   run_start_scripts(options);
-  while (global_state.quit == -1) acceptInputAndRedraw(0);
+  run_main_loop();
   debug_printf(LOG_SYS_INITEXIT, LOG_SEV_DEBUG, "DEBUG: main loop terminated.\n");
 
   shut_down();

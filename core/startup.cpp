@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <exception>
 
 #include "core/command.h"
 #include "core/command_line.h"
@@ -209,13 +210,16 @@ void create_placeholder() {
   debug_printf(log_system, LOG_SEV_DEBUG, "DEBUG: dummyfield creation failure.\n");
 }
 
-void greet() {
+void greet(const start_options& options) {
   if (!isatty(STDERR_FILENO)) return;  // the link below lets anybody in: it belongs in no log
+  std::string host = options.bind_host;
+  if (host.empty() || host == "0.0.0.0" || host == "::") host = "127.0.0.1";
+  if (host.find(':') != std::string::npos) host = "[" + host + "]";
   const int port = global_state.server.port;
   fprintf(stderr,
           "Zemtal %s is ready. In a browser you are logged in by this link, until the program ends:\n"
-          "  http://127.0.0.1:%d/wizards/?session%05d=%s\n",
-          global_state.version, port, port, global_state.session->hexid);
+          "  http://%s:%d/wizards/?session%05d=%s\n",
+          global_state.version, host.c_str(), port, port, global_state.session->hexid);
 }
 
 void run_start_scripts(const start_options& options) {
@@ -231,6 +235,17 @@ void run_start_scripts(const start_options& options) {
   if (running()) run_batch(options.batch, &context);
   if (running()) run_script("default/startup", nullptr, &context);
   if (running()) run_script("default/startup.priv", nullptr, &context);
+}
+
+// What fails costs a frame, not the user's volumes.
+void run_main_loop() {
+  while (global_state.quit == -1) {
+    try {
+      acceptInputAndRedraw();
+    } catch (const std::exception& problem) {
+      debug_printf(log_system, LOG_SEV_CRITICAL, "AIEE - main loop: %s\n", problem.what());
+    }
+  }
 }
 
 // The way up, backwards.

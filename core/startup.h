@@ -21,8 +21,9 @@ void load_commands();
 // The volume that is there until the scripts have loaded others.
 void create_placeholder();
 // Tells the person at the terminal where to go.
-void greet();
+void greet(const start_options& options);
 // The scripts of the personality and the batch command; stops where one of them ends the program.
 void run_start_scripts(const start_options& options);
+void run_main_loop();
 
 void shut_down();

@@ -8,7 +8,6 @@
 #include <atomic>
 #include <cmath>
 #include <deque>
-#include <iterator>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -16,6 +15,7 @@
 #include "core/command.h"
 #include "core/global_state.h"
 #include "core/lock.h"
+#include "core/log.h"
 #include "core/reply.h"
 #include "core/timer.h"
 #include "core/vars.h"
@@ -24,9 +24,6 @@
 #include "view/view.h"
 
 namespace {
-
-constexpr unsigned SCHEDULE_QUIET = 0x1;          // first flag word: nothing reaches the log file
-constexpr unsigned SCHEDULE_DESTROY_SCOPE = 0x1;  // second flag word: the scope ends with the command
 
 struct scheduled_command {
   std::string name;
@@ -57,30 +54,11 @@ size_t count_scheduled() {
   return schedule.size();
 }
 
-// New contexts take their log masks over from the global ones.
-class silent_log_file {
- public:
-  explicit silent_log_file(bool active) : active_(active) {
-    if (!active_) return;
-    std::copy(std::begin(MRDebugConfig.file_masks), std::end(MRDebugConfig.file_masks), masks_);
-    std::fill(std::begin(MRDebugConfig.file_masks), std::end(MRDebugConfig.file_masks), 0);
-  }
-  ~silent_log_file() {
-    if (active_) std::copy(std::begin(masks_), std::end(masks_), MRDebugConfig.file_masks);
-  }
-  silent_log_file(const silent_log_file&) = delete;
-  silent_log_file& operator=(const silent_log_file&) = delete;
-
- private:
-  bool active_;
-  int masks_[log_subsystem_count];
-};
-
 void run(scheduled_command& command) {
   tcp_connection capture;
   capture.flags = CONN_CAPTURE;
   {
-    const silent_log_file silent(command.quiet);
+    const log_silence silence(command.quiet);
     scoped_context context;
     if (command.session && authSessionValidate(command.session)) context.session = command.session;
     context.reply = &capture;
@@ -130,14 +108,14 @@ void wake_event_loop() {
   if (descriptor >= 0) eventfd_write(descriptor, 1);
 }
 
-int accept_input_schedule_command(const char* command, const char* args, unsigned flags, unsigned flags2,
-                                  schedule_callback done, void* cookie, var_scope* scope,
-                                  auth_session* session) {
+int accept_input_schedule_command(const char* command, const char* args, unsigned quiet,
+                                  unsigned destroy_scope, schedule_callback done, void* cookie,
+                                  var_scope* scope, auth_session* session) {
   debug_printf(LOG_SYS_GGI_IN, LOG_SEV_JUNK, "Scheduling command %s:%s.\n", command, args ? args : "");
   scheduled_command entry{command,
                           args ? std::optional<std::string>(args) : std::nullopt,
-                          (flags & SCHEDULE_QUIET) != 0,
-                          scope && (flags2 & SCHEDULE_DESTROY_SCOPE),
+                          (quiet & 1) != 0,
+                          scope && (destroy_scope & 1),
                           done,
                           cookie,
                           scope,
@@ -150,7 +128,7 @@ int accept_input_schedule_command(const char* command, const char* args, unsigne
   return 0;
 }
 
-int accept_input(int wait, int) {
+int accept_input(int wait) {
   if (command_lock().contended()) command_lock_break others_first;
   command_was_ran = 0;
   // Those that are scheduled meanwhile wait for the next pass, so that a command that schedules itself again
@@ -168,8 +146,8 @@ int accept_input(int wait, int) {
   return command_was_ran ? 1 : happened;
 }
 
-int acceptInputAndRedraw(int lock_flag) {
-  while (global_state.quit == -1 && !accept_input(1, lock_flag)) {
+int acceptInputAndRedraw() {
+  while (global_state.quit == -1 && !accept_input(1)) {
   }
   return global_state.quit != -1;
 }

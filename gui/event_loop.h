@@ -1,26 +1,36 @@
 // The main thread's loop: scheduled commands, timers and input, then a frame when something happened.
 //
-// Anything that has work for the loop wakes its wait.
+// Only the main thread runs passes. It holds the command lock all the time and gives it up only while it
+// waits, so whoever calls a pass from within a command finds what it held before by name again. The wait is a
+// single one, on a descriptor that everybody wakes who has work for the loop.
 #pragma once
 
 #include "core/export.h"
 
 struct auth_session;
-struct cmd_context;
 struct var_scope;
 
-// Receives what the command wrote.
+// Receives what the command wrote; not called when it wrote nothing.
 using schedule_callback = void (*)(void* cookie, const char* output, int length);
 
+// Input from windows comes in the name of the session.
 ZT_API int accept_input_init(auth_session* session);
 ZT_API int accept_input_exit();
-ZT_API int accept_input(int wait, int lock_flag);
-ZT_API int acceptInputAndRedraw(int lock_flag);
-ZT_API int accept_input_schedule_command(const char* command, const char* args, unsigned flags,
-                                         unsigned flags2, schedule_callback done, void* cookie,
+
+// One pass. With `wait` it sleeps until there is something to do; nonzero when something was done.
+ZT_API int accept_input(int wait);
+// Passes until something was done, then a frame. 1 when the program is to end.
+ZT_API int acceptInputAndRedraw();
+
+// Hands a command to the main thread, from any thread. Bit 0 of `quiet` keeps the command out of the log
+// file. It finds `scope` as $widget; bit 0 of `destroy_scope` ends the scope with the command.
+ZT_API int accept_input_schedule_command(const char* command, const char* args, unsigned quiet,
+                                         unsigned destroy_scope, schedule_callback done, void* cookie,
                                          var_scope* scope, auth_session* session);
+
+// Long operations look for the abort keys with these; the second takes the graphics lock itself.
 ZT_API int input_check_escapes();
 ZT_API int inputCheckEscapesTS();
 
-// Ends the wait for input. Any thread, any time. Threads that run commands call it when the quit code is set.
+// Ends the wait. Any thread, any time; threads that run commands do it when the exit code is set.
 void wake_event_loop();

@@ -95,5 +95,3 @@ int intcommand_init() {
   debug_printf(LOG_SYS_INITEXIT, LOG_SEV_ERROR, "intcommand_init:Can't find macro path.\n");
   return 1;
 }
-
-int intcommand_exit() { return command_unregister(&global_state.command, "internal"); }

@@ -5,4 +5,3 @@
 
 // Registers the built-in commands, 1 when the data tree lacks the macros.
 ZT_API int intcommand_init();
-ZT_API int intcommand_exit();
