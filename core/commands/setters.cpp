@@ -12,6 +12,7 @@
 #include "gui/event_loop.h"
 #include "platform/ggi.h"
 #include "view/view.h"
+#include "volume/voxelfield.h"
 
 namespace {
 
@@ -211,6 +212,7 @@ int show_or_set(const cmdentry* row, cmd_context* context, char* args) {
   *value = fresh;
   Kind::confirm(row, context, fresh);
   if (curview) curview->changed |= row->view_flags;
+  if (curvoxelfield) curvoxelfield->changed |= row->volume_flags;
   wake_event_loop();  // which draws the view again, or ends the program
   return 0;
 }
