@@ -1,6 +1,9 @@
 // What the files of the volume layer share: standard fields, sizes, and the list of all volumes.
 #pragma once
 
+#include <span>
+#include <type_traits>
+
 #include "volume/voxelfield.h"
 
 struct standard_field {
@@ -13,10 +16,24 @@ constexpr standard_field field_class = {"Class", EF_U8, 0};
 constexpr standard_field field_depth = {"Depth", EF_U8, 1};
 constexpr standard_field standard_fields[] = {field_norm, field_class, field_depth};
 
+// Calls visit(field, kind) for those that the volume has. Stops, and is false, where that returns false.
+template <class Visit>
+bool each_standard_field(voxelfield* volume, Visit&& visit) {
+  for (const standard_field& kind : standard_fields) {
+    extrafield* const field = extrafield_get_byname(&volume->fields, kind.name);
+    if (!field) continue;
+    if constexpr (std::is_void_v<decltype(visit(field, kind))>) {
+      visit(field, kind);
+    } else if (!visit(field, kind)) {
+      return false;
+    }
+  }
+  return true;
+}
 // Adds the field in the volume's present sizes. False when memory is short.
 bool volume_add_field(voxelfield* volume, const standard_field& kind);
 // Writes the sizes into the record with all that follows from them; the clip box becomes the whole volume.
 // False, and nothing changed, when memory is short.
 bool volume_set_size(voxelfield* volume, const ef_vector& size);
-// Frees a volume that is in the list no more.
-void volume_end(voxelfield* volume);
+// Destroys volumes that are in the list: many at once without a walk for each.
+void volumes_destroy(std::span<voxelfield* const> volumes);

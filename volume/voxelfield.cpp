@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <iterator>
 #include <new>
+#include <unordered_set>
 #include <utility>
 
 #include "core/identifiers.h"
@@ -53,8 +54,7 @@ bool volume_set_size(voxelfield* volume, const ef_vector& size) {
 }
 
 bool volume_add_field(voxelfield* volume, const standard_field& kind) {
-  extrafield* const field =
-      extrafield_alloc_dim(kind.name, kind.type, volume->dimensions, 3, volume->size.v);
+  extrafield* const field = extrafield_alloc_dim(kind.name, kind.type, volume->dimensions, 3, volume->size.v);
   if (!field) return false;
   if (kind.fill) extrafield_setbytes(field, kind.fill);
   extrafield_add(&volume->fields, field);
@@ -193,7 +193,8 @@ voxelfield* voxelfield_create(const char* name, const ef_vector* size, int dimen
   return volume;
 }
 
-void volume_end(voxelfield* volume) {
+// Of a volume that is in the list no more.
+static void end(voxelfield* volume) {
   if (volume->linked) voxelfield_destroy(std::exchange(volume->linked, nullptr));
   del_volume_object(volume);
   names_of_volumes().remove(volume);
@@ -210,8 +211,23 @@ int voxelfield_destroy(voxelfield* volume) {
   voxelfield* const follower = volume->next;
   if (!list_unlink(&voxelfieldroot, volume)) return 1;
   if (curvoxelfield == volume) curvoxelfield = follower ? follower : voxelfieldroot;
-  volume_end(volume);
+  end(volume);
   volume_vars_follow_current();
   volume_list_changed();
   return 0;
+}
+
+void volumes_destroy(std::span<voxelfield* const> volumes) {
+  const std::unordered_set<const voxelfield*> doomed(volumes.begin(), volumes.end());
+  const auto skip_doomed = [&](voxelfield* volume) {
+    while (doomed.contains(volume)) volume = volume->next;
+    return volume;
+  };
+  voxelfield* const follower = skip_doomed(curvoxelfield);
+  for (voxelfield** link = &voxelfieldroot; (*link = skip_doomed(*link)); link = &(*link)->next) {
+  }
+  if (curvoxelfield) curvoxelfield = follower ? follower : voxelfieldroot;
+  for (voxelfield* volume : volumes) end(volume);
+  volume_vars_follow_current();
+  volume_list_changed();
 }

@@ -1,0 +1,219 @@
+#include "volume/join.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "core/paths.h"
+#include "volume/field_storage.h"
+#include "volume/placement.h"
+#include "volume/reshape.h"
+#include "volume/volume_list.h"
+
+namespace {
+
+// ---- Voxels ----
+
+// Members must have all fields that the target has: what they lack is as in a new volume.
+bool complete_fields(voxelfield* target, voxelfield* member) {
+  return each_standard_field(target, [member](const extrafield*, const standard_field& kind) {
+    return extrafield_get_byname(&member->fields, kind.name) || volume_add_field(member, kind);
+  });
+}
+
+// Blocks that fit the target as a whole change places with those there; nothing is copied.
+void exchange_planes(extrafield* target, extrafield* source, const ef_vector& position) {
+  const field_layout layout(*target);
+  const size_t first = layout.plane(position);
+  box_walk walk(source->size, 3, 8, 0);
+  for (size_t plane = 0; plane < source->plane_count; ++plane, ++walk) {
+    std::swap(target->planes[first + layout.plane(*walk)], source->planes[plane]);
+  }
+  extrafield_changed(target);
+}
+
+// Puts the voxels of a volume that is about to end at the position in the target.
+int move_into(voxelfield* target, voxelfield* member, const ef_vector& position) {
+  const bool whole = std::equal(target->size.v, target->size.v + 3, member->size.v);
+  if (!whole) return voxel_copy_into(target, member, &position);
+  each_standard_field(target, [&](extrafield* field, const standard_field& kind) {
+    exchange_planes(field, extrafield_get_byname(&member->fields, kind.name), position);
+  });
+  return 0;
+}
+
+// ---- Geometry ----
+
+// What the joined metadata say about placement and grey values. Without a word from DICOM the volume keeps
+// what it has.
+void derive_geometry(voxelfield* volume) {
+  volume_metadata_consolidate(volume->metadata, &volume->size);
+  for (const char* any : {"Dicom/*", "**Dicom/*"}) {
+    if (volume_metadata_get_var_byname_old(volume->metadata, any, nullptr) != 0) continue;
+    voxel_getfromvars(volume, 1);
+    break;
+  }
+  voxelfield_checkphysicalsize(volume);
+}
+
+void inherit_flags(voxelfield* target, const voxelfield* member) {
+  target->flags |= member->flags & (VOL_NOTLOADED | VOL_SELECTED | VOL_NONSPATIAL);
+}
+
+// Lets a volume lie where the other one does.
+void inherit_placement(voxelfield* target, const voxelfield* source) {
+  voxel_attribute_copy(target, source);
+  target->group = 0;
+  target->clip = {ef_vector_null, target->size};
+  zt_strncpy(target->FrameOfReference, source->FrameOfReference, sizeof target->FrameOfReference);
+  volume_metadata& to = *target->metadata;
+  const volume_metadata own = std::exchange(to, *source->metadata);
+  to.vars = own.vars;
+  to.count = own.count;
+  to.capacity = own.capacity;
+}
+
+// ---- Growing ----
+
+bool fits(const voxelfield* a, const voxelfield* b, int dimension) {
+  for (int i = 0; i < 8; ++i) {
+    if (i != dimension && a->size[i] != b->size[i]) return false;
+  }
+  return true;
+}
+
+int grow(voxelfield* volume, int dimension, int64_t extent) {
+  const ef_vector old_size = volume->size;
+  ef_vector size = old_size;
+  if (extent > INT32_MAX) return -1;
+  size[dimension] = static_cast<int32_t>(extent);
+  if (voxel_reallocate_field(volume, &size) != 0) return -1;
+  return voxel_copyup(volume, &old_size);
+}
+
+// Values for all positions along a dimension become values for those that the volume takes in a larger one.
+void place_metadata(volume_metadata* store, int dimension, int first, int extent) {
+  volume_metadata_shift(store, dimension, first);
+  volume_metadata_expand(store, dimension, first, first + extent);
+}
+
+void add_metadata(volume_metadata* target, const volume_metadata* source) {
+  volume_metadata_copy(target, source, nullptr, nullptr, nullptr, nullptr);
+}
+
+}  // namespace
+
+int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int dimension) {
+  const int first = target->size[dimension];
+  int64_t extent = first;
+  int dimensions = std::max(target->dimensions, dimension + 1);
+  for (const voxelfield* member : members) {
+    if (!fits(target, member, dimension)) return -1;
+    extent += member->size[dimension];
+    dimensions = std::max(dimensions, member->dimensions);
+  }
+  for (voxelfield* member : members) {
+    if (!complete_fields(target, member) || voxel_redim_field(member, dimensions) != 0) return -1;
+  }
+  if (voxel_redim_field(target, dimensions) != 0 || grow(target, dimension, extent) != 0) return -1;
+
+  volume_metadata_expand(target->metadata, dimension, 0, first);
+  ef_vector position;
+  position[dimension] = first;
+  for (voxelfield* member : members) {
+    const int size = member->size[dimension];
+    place_metadata(member->metadata, dimension, position[dimension], size);
+    add_metadata(target->metadata, member->metadata);
+    move_into(target, member, position);
+    extrafield_del_all(&member->fields);
+    inherit_flags(target, member);
+    position[dimension] += size;
+  }
+  volumes_destroy(members);
+  derive_geometry(target);
+  target->changed |= VOLUME_CHANGED;
+  volume_data_changed();
+  return 0;
+}
+
+int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
+  if (!a || !b || a == b || a->dimensions != b->dimensions || dimension < 0 || dimension >= a->dimensions ||
+      !fits(a, b, dimension) || !complete_fields(a, b)) {
+    return -1;
+  }
+  const int first = a->size[dimension], size = b->size[dimension];
+  if (grow(a, dimension, int64_t{first} + size) != 0) return -1;
+  ef_vector position;
+  position[dimension] = first;
+  if (voxel_copy_into(a, b, &position) != 0) return -1;
+
+  volume_metadata_expand(a->metadata, dimension, 0, first);
+  volume_metadata copy;
+  add_metadata(&copy, b->metadata);
+  place_metadata(&copy, dimension, first, size);
+  add_metadata(a->metadata, &copy);
+  volume_metadata_destroy(&copy);
+  derive_geometry(a);
+  inherit_flags(a, b);
+  a->changed |= VOLUME_CHANGED;
+  volume_data_changed();
+  return 0;
+}
+
+int voxel_join_selected_fields(int dimension) {
+  if (dimension < 0 || dimension > 7) return -1;
+  std::vector<voxelfield*> selected;
+  for (voxelfield* volume = voxelfieldroot; volume; volume = volume->next) {
+    if (volume->selnum > 0) selected.push_back(volume);
+  }
+  std::ranges::stable_sort(selected, {}, &voxelfield::selnum);
+  if (selected.empty() || selected[0]->selnum != 1) return -1;
+  return volumes_join(selected[0], std::span(selected).subspan(1), dimension);
+}
+
+static ef_vector stack_position(const voxelfield* member) {
+  ef_vector position = member->grouppos;
+  return *ef_vector_max(&position, &ef_vector_null);
+}
+
+int voxelfield_joingroup(const char* name, int lowest, int highest) {
+  std::vector<voxelfield*> members;
+  ef_vector size = ef_vector_all(1);
+  for (voxelfield* volume = voxelfieldroot; volume; volume = volume->next) {
+    if (volume->group < lowest || volume->group > highest) continue;
+    members.push_back(volume);
+    const ef_vector position = stack_position(volume);
+    ef_vector_max(&size, &volume->size);
+    ef_vector_max1(&size, &position);
+  }
+  if (members.empty()) return -1;
+  // A member that is larger than one along a dimension of the stack would cover its neighbours.
+  for (const voxelfield* member : members) {
+    for (int i = 0; i < 8; ++i) {
+      if (int64_t{stack_position(member)[i]} + member->size[i] > size[i]) return -1;
+    }
+  }
+  voxelfield* const stack = voxelfield_create(name, &size, std::max(ef_vector_finddim(&size), 3), 0);
+  if (!stack) return -1;
+  for (voxelfield* member : members) {
+    if (complete_fields(stack, member) && voxel_redim_field(member, stack->dimensions) == 0) continue;
+    voxelfield_destroy(stack);
+    return -1;
+  }
+  inherit_placement(stack, members[0]);
+  for (voxelfield* member : members) {
+    const ef_vector position = stack_position(member);
+    for (int i = 0; i < 8; ++i) {
+      if (stack->size[i] == member->size[i]) continue;
+      place_metadata(member->metadata, i, position[i], member->size[i]);
+    }
+    add_metadata(stack->metadata, member->metadata);
+    move_into(stack, member, position);
+    extrafield_del_all(&member->fields);
+    inherit_flags(stack, member);
+  }
+  volumes_destroy(members);
+  derive_geometry(stack);
+  stack->changed = VOLUME_CHANGED;
+  return 0;
+}

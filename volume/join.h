@@ -1,0 +1,11 @@
+// Volumes put together, for the operations that choose them in different ways.
+#pragma once
+
+#include <span>
+
+#include "volume/voxelfield.h"
+
+// Appends the members to the target along a dimension, in their order, and destroys them. All must have the
+// same sizes in the other dimensions; how many dimensions their records name does not matter. -1, and nothing
+// changed, when they don't fit or memory is short.
+int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int dimension);
