@@ -1,6 +1,7 @@
 // Rotation matrices from angles, and back.
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "processing/matrix.h"
 #include "volume/placement.h"
@@ -31,10 +32,10 @@ int euler_to_tmatrix(double x, double y, double z, double* matrix) {
   const double sx = std::sin(x * degree), cx = std::cos(x * degree);
   const double sy = std::sin(y * degree), cy = std::cos(y * degree);
   const double sz = std::sin(z * degree), cz = std::cos(z * degree);
-  const double result[9] = {cy * cz,                cy * sz,                -sy,      //
-                            sx * sy * cz - cx * sz, sx * sy * sz + cx * cz, sx * cy,  //
-                            cx * sy * cz + sx * sz, cx * sy * sz - sx * cz, cx * cy};
-  std::copy_n(result, 9, matrix);
+  const double rows[3][3] = {{cy * cz, cy * sz, -sy},
+                             {sx * sy * cz - cx * sz, sx * sy * sz + cx * cz, sx * cy},
+                             {cx * sy * cz + sx * sz, cx * sy * sz - sx * cz, cx * cy}};
+  memcpy(matrix, rows, sizeof rows);
   return 0;
 }
 

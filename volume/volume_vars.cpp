@@ -38,9 +38,7 @@ int check_scale(varentry*, const void* incoming) {
   return std::isfinite(edge) && edge != 0 ? 0 : 1;
 }
 
-void placement_written(varentry* entry) {
-  voxel_make_matrix(owner_of(entry))->changed |= VOLUME_CHANGED;
-}
+void placement_written(varentry* entry) { voxel_make_matrix(owner_of(entry))->changed |= VOLUME_CHANGED; }
 
 void record_written(varentry* entry) { owner_of(entry)->changed |= VOLUME_CHANGED; }
 
