@@ -75,7 +75,7 @@ class ZT_API_CLASS command_call {
     extrafield* const found = standard_field(name, element_type_of<T>);
     if (!found) return {};
     if (!std::is_const_v<T>) changes(found);
-    return {found->plane<T>(), found->size[0], found->size[1], found->size[2]};
+    return first_block<T>(*found);
   }
   void need(const voxel_range& range);  // 504
   void changes(extrafield* field) { changing_[changing_count_++ % std::size(changing_)] = field; }

@@ -27,6 +27,12 @@ struct voxels {
   }
 };
 
+// The first block of a field that fits a volume.
+template <class T>
+voxels<T> first_block(const extrafield& field) {
+  return {field.plane<T>(), field.size[0], field.size[1], field.size[2]};
+}
+
 // The block of a volume's field at the position's higher dimensions: volume_block<uint8_t>(volume, "Class").
 template <class T>
 voxels<T> volume_block(voxelfield* volume, const char* name, const ef_vector& position = ef_vector_null) {

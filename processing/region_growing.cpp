@@ -1,0 +1,305 @@
+#include "processing/region_growing.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "core/var_fields.h"
+#include "gui/waitbar.h"
+#include "view/view.h"
+#include "volume/sets.h"
+#include "volume/voxels.h"
+
+region_tunables bfs_tunables;
+
+int bfs_init(var_scope* parent) {
+  region_tunables& t = bfs_tunables;
+  const var_field fields[] = {
+      {"bfs.distance", t.distance},       {"bfs.addlayers", t.addlayers},
+      {"bfs.pocketsize", t.pocketsize},   {"bfs.pocketloops", t.pocketloops},
+      {"bfs.pocketdepth", t.pocketdepth}, {"bfs.fillcolor", t.fillcolor},
+  };
+  publish_fields(parent, fields);
+  return 0;
+}
+
+namespace {
+
+using positions = std::vector<voxel_position>;
+
+struct progress_bar {
+  progress_bar(const char* title, int total) { waitbarInit(title, total); }
+  ~progress_bar() { waitbarExit(); }
+  progress_bar(const progress_bar&) = delete;
+  progress_bar& operator=(const progress_bar&) = delete;
+  void step(int more = 0) const { waitbarUpdate(0, 1, more); }
+};
+
+// A step to a neighbour: its offset in the volume's planes, too.
+struct neighbour {
+  int32_t x, y, z;
+  ptrdiff_t offset = 0;
+};
+
+// The six across faces first, then the others in lexicographic order.
+constexpr std::array<neighbour, 26> all_neighbours = [] {
+  std::array<neighbour, 26> table{{{-1, 0, 0}, {0, -1, 0}, {0, 0, -1}, {0, 0, 1}, {0, 1, 0}, {1, 0, 0}}};
+  size_t count = 6;
+  for (int x = -1; x <= 1; ++x) {
+    for (int y = -1; y <= 1; ++y) {
+      for (int z = -1; z <= 1; ++z) {
+        if (x * x + y * y + z * z > 1) table[count++] = {x, y, z};
+      }
+    }
+  }
+  return table;
+}();
+
+// The eight in the plane across an axis, in lexicographic order.
+constexpr std::array<neighbour, 8> planar_neighbours(int axis) {
+  std::array<neighbour, 8> table{};
+  size_t count = 0;
+  for (int u = -1; u <= 1; ++u) {
+    for (int v = -1; v <= 1; ++v) {
+      if (u == 0 && v == 0) continue;
+      table[count++] = axis == 0 ? neighbour{0, u, v} : axis == 1 ? neighbour{u, 0, v} : neighbour{u, v, 0};
+    }
+  }
+  return table;
+}
+
+// Do the marked ones of eight planar neighbours all touch each other, directly or through others of them?
+constexpr std::array<bool, 256> one_group = [] {
+  constexpr int u[] = {-1, -1, -1, 0, 0, 1, 1, 1}, v[] = {-1, 0, 1, -1, 1, -1, 0, 1};
+  std::array<bool, 256> table{};
+  for (int marked = 1; marked < 256; ++marked) {
+    int reached = marked & -marked;
+    for (int round = 0; round < 8; ++round) {
+      for (int i = 0; i < 8; ++i) {
+        for (int j = 0; j < 8; ++j) {
+          const bool touching = (u[i] - u[j]) * (u[i] - u[j]) <= 1 && (v[i] - v[j]) * (v[i] - v[j]) <= 1;
+          if (touching && reached >> i & 1 && marked >> j & 1) reached |= 1 << j;
+        }
+      }
+    }
+    table[static_cast<size_t>(marked)] = reached == marked;
+  }
+  return table;
+}();
+
+class region {
+ public:
+  region(voxels<uint8_t> classes, voxels<const uint8_t> depth, uint8_t fill)
+      : classes_(classes), depth_(depth), fill_(fill), around_(all_neighbours) {
+    set_offsets(around_);
+  }
+
+  // Climbs to a place that no neighbour exceeds in depth. False when nothing may grow from the seed.
+  bool climb(voxel_position seed) {
+    class_ = classes_.data[index(seed)];
+    if (class_ == fill_ || sets[class_] & SET_PROTECTED || depth_.data[index(seed)] == 0) return false;
+    const progress_bar bar("BFS search max.", 10);
+    for (bool higher = true; higher;) {
+      bar.step(1);
+      higher = false;
+      uint8_t deepest = depth_.data[index(seed)];
+      voxel_position next = seed;
+      each_neighbour(around_, seed, [&](const voxel_position& position, size_t at, size_t) {
+        if (classes_.data[at] != class_ || depth_.data[at] <= deepest) return;
+        deepest = depth_.data[at];
+        next = position;
+        higher = true;
+      });
+      seed = next;
+    }
+    take(seed, index(seed), &core_);
+    return true;
+  }
+
+  // Floods the core and leaves its border. Nothing when it is larger than a region may be.
+  std::optional<int> flood_core(int distance) {
+    constexpr int per_pass = 1000001, passes = 11;
+    const progress_bar bar("BFS skeleton", 100);
+    int counter = 0, pass = 0;
+    for (positions next; !core_.empty(); next.clear()) {
+      for (const voxel_position& position : core_) {
+        if (++counter > per_pass) {
+          if (++pass == passes) {
+            fputs("Dam break.\n", stderr);
+            return std::nullopt;
+          }
+          counter = 0;
+          bar.step();
+        } else if (counter % 10000 == 0) {
+          bar.step(1);
+        }
+        each_neighbour(around_, position, [&](const voxel_position& next_voxel, size_t at, size_t) {
+          if (classes_.data[at] == class_)
+            take(next_voxel, at, depth_.data[at] < distance ? &border_ : &next);
+        });
+      }
+      core_.swap(next);
+    }
+    return counter;
+  }
+
+  // At least one layer. The outermost is the new border.
+  void add_layers(int layers) {
+    const progress_bar bar("BFS expand", layers - 1);
+    for (int left = layers - 1; !border_.empty(); --left) {
+      positions next;
+      for (const voxel_position& position : border_) {
+        each_neighbour(around_, position, [&](const voxel_position& next_voxel, size_t at, size_t) {
+          if (is_free(at)) take(next_voxel, at, &next);
+        });
+      }
+      border_.swap(next);
+      if (left < 1) break;
+      bar.step();
+    }
+  }
+
+  void close_pockets(const region_tunables& tunables) {
+    const int64_t passes = 3 * int64_t{std::max(tunables.pocketloops, 0)};
+    const progress_bar bar("BFS pockets", static_cast<int>(std::min<int64_t>(passes, INT32_MAX)));
+    const size_t size = std::clamp(tunables.pocketsize, 0, 2000);
+    int idle = 0;  // passes in a row that closed nothing; after one across each axis no other will
+    for (int64_t pass = 0; pass < passes && idle < 3; ++pass) {
+      bar.step();
+      auto plane = planar_neighbours(static_cast<int>(pass % 3));
+      set_offsets(plane);
+      too_large_.assign(classes_.size(), false);
+      const positions surface = std::exchange(border_, {});
+      border_.reserve(surface.size());
+      for (const voxel_position& position : surface) {
+        border_.push_back(position);
+        if (fill_pocket(plane, position, size, tunables.pocketdepth)) {
+          std::for_each(pocket_.rbegin(), pocket_.rend(),
+                        [&](const auto& voxel) { border_.push_back(voxel); });
+        }
+      }
+      idle = border_.size() == surface.size() ? idle + 1 : 0;
+    }
+  }
+
+ private:
+  size_t index(const voxel_position& p) const {
+    return static_cast<size_t>(p.x) + (static_cast<size_t>(p.z) * classes_.height + p.y) * classes_.width;
+  }
+  bool is_free(size_t at) const { return classes_.data[at] == class_ && depth_.data[at] != 0; }
+  void take(const voxel_position& position, size_t at, positions* list) {
+    classes_.data[at] = fill_;
+    list->push_back(position);
+  }
+
+  template <size_t Size>
+  void set_offsets(std::array<neighbour, Size>& table) const {
+    for (neighbour& step : table) {
+      step.offset = step.x + (static_cast<ptrdiff_t>(step.z) * classes_.height + step.y) * classes_.width;
+    }
+  }
+
+  // Calls body(position, index, number in the table) for the neighbours inside the volume.
+  template <size_t Size, class Body>
+  void each_neighbour(const std::array<neighbour, Size>& table, const voxel_position& p, Body&& body) const {
+    const int width = classes_.width, height = classes_.height, depth = classes_.depth;
+    const bool inner =
+        p.x > 0 && p.x < width - 1 && p.y > 0 && p.y < height - 1 && p.z > 0 && p.z < depth - 1;
+    const size_t at = index(p);
+    for (size_t i = 0; i < Size; ++i) {
+      const neighbour& step = table[i];
+      const voxel_position next = {p.x + step.x, p.y + step.y, p.z + step.z};
+      const bool outside = !inner && (next.x < 0 || next.x >= width || next.y < 0 || next.y >= height ||
+                                      next.z < 0 || next.z >= depth);
+      if (!outside) body(next, at + step.offset, i);
+    }
+  }
+
+  // Takes the free voxels that connect to a surface voxel within a plane, if they are few and near enough:
+  // true, and pocket_ lists them.
+  bool fill_pocket(const std::array<neighbour, 8>& plane, const voxel_position& surface, size_t size,
+                   int depth) {
+    unsigned first = 0;  // free neighbours of the surface voxel
+    each_neighbour(plane, surface, [&](const voxel_position&, size_t at, size_t i) {
+      first |= static_cast<unsigned>(is_free(at)) << i;
+    });
+    if (first == 0) return false;
+
+    pocket_.clear();
+    bool large = false;
+    const auto spread_from = [&](const voxel_position& position) {
+      each_neighbour(plane, position, [&](const voxel_position& next, size_t at, size_t) {
+        if (large || !is_free(at)) return;
+        if (too_large_[at]) {
+          large = true;
+          return;
+        }
+        take(next, at, &pocket_);
+        large = pocket_.size() >= size;
+      });
+      large |= pocket_.size() >= size;
+    };
+    spread_from(surface);
+    bool far = depth < 0;
+    for (size_t i = 0, layer = 0, layer_end = 0; i < pocket_.size() && !large && !far; ++i) {
+      if (i == layer_end) {
+        layer_end = pocket_.size();
+        far = static_cast<int64_t>(++layer) > depth;
+      }
+      spread_from(voxel_position(pocket_[i]));
+    }
+    if (!large && !far) return true;
+
+    // Free voxels that touch belong to one area, which is too large from wherever it is entered.
+    const bool remember = large && one_group[first];
+    for (const voxel_position& position : pocket_) {
+      classes_.data[index(position)] = class_;
+      if (remember) too_large_[index(position)] = true;
+    }
+    return false;
+  }
+
+  const voxels<uint8_t> classes_;
+  const voxels<const uint8_t> depth_;
+  const uint8_t fill_;
+  uint8_t class_ = 0;  // what the region grows in
+  std::array<neighbour, 26> around_;
+  positions core_, border_, pocket_;
+  std::vector<bool> too_large_;  // parts of free areas of a plane that are no pockets
+};
+
+}  // namespace
+
+static uint8_t fill_class() {
+  const auto is_class = [](int value) { return value >= 0 && value <= 255; };
+  if (is_class(bfs_tunables.fillcolor)) return static_cast<uint8_t>(bfs_tunables.fillcolor);
+  return static_cast<uint8_t>(curview && is_class(curview->colorize) ? curview->colorize : 6);
+}
+
+int voxel_bfs(int x, int y, int z, int onlysteps) {
+  voxelfield* const volume = curvoxelfield;
+  const auto within = [](int value, int size) { return value >= 0 && value < size; };
+  if (!volume || !within(x, volume->size[0]) || !within(y, volume->size[1]) || !within(z, volume->size[2])) {
+    return 0;
+  }
+  extrafield* const classes = volume_getfield_checksize_defpath("Class", EF_U8);
+  const extrafield* const depth = volume_getfield_checksize_defpath("Depth", EF_U8);
+  if (!classes || !depth || !volume_getfield_checksize_defpath("Norm", EF_U16)) return 0;
+
+  const region_tunables tunables = bfs_tunables;
+  region grown(first_block<uint8_t>(*classes), first_block<const uint8_t>(*depth), fill_class());
+  if (!grown.climb({x, y, z})) return 0;
+  volume->changed |= VOLUME_CHANGED;
+  const std::unique_ptr<extrafield, void (*)(extrafield*)> mark_at_the_end(classes, extrafield_changed);
+  const std::optional<int> counter = grown.flood_core(tunables.distance);
+  if (!counter) return 0;
+  if (onlysteps == 0) return *counter;
+  grown.add_layers(tunables.addlayers < 0 ? tunables.distance : tunables.addlayers);
+  if (onlysteps == 1) return tunables.distance - 1;
+  grown.close_pockets(tunables);
+  return 0;
+}
