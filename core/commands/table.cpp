@@ -4,6 +4,8 @@
 #include "core/commands/setters.h"
 #include "core/global_state.h"
 #include "core/paths.h"
+#include "core/vars.h"
+#include "processing/region_growing.h"
 
 namespace {
 
@@ -18,6 +20,12 @@ cmdentry commands[] = {
     cmd_section("# Variables"),
     {"DECLARE", "Declare a variable (type $var)", tcp_cmd_declare},
     {"UNDECLARE", "Explicitly undeclare a variable ($var).", tcp_cmd_undeclare},
+    {"BFS", "Breadth first search (startvoxel [onlysteps])", tcp_cmd_bfs},
+
+    cmd_section("# Finding voxels"),
+    {"FINDVOXEL", "Search for voxels (i/d/g/c range).", tcp_cmd_findvoxel},
+    {"FINDVOXELCUBE", "Find the smalled cube containing given voxels (i/d/g/c range).",
+     tcp_cmd_findvoxelcube},
 
     cmd_section("# control structures"),
     {.name = "QUITPROGRAM",
@@ -91,6 +99,12 @@ void owner() { intcommand_init(); }
 int intcommand_init() {
   command_register(&global_state.command, "internal", commands, owner, RESOURCE_ACTIVE | RESOURCE_VISIBLE,
                    500);
+  var_scope* const internal = var_find_scope_inscope(rootscope, "$root.module.internal", nullptr);
+  if (!internal) {
+    debug_printf(LOG_SYS_INITEXIT, LOG_SEV_ERROR, "intcommand_init:Can't access global scope.\n");
+    return 1;
+  }
+  bfs_init(internal);
   if (!find_shared_file("macros").empty()) return 0;
   debug_printf(LOG_SYS_INITEXIT, LOG_SEV_ERROR, "intcommand_init:Can't find macro path.\n");
   return 1;
