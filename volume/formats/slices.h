@@ -16,7 +16,8 @@ struct view;
 // --- One file.
 
 // A stream that the slice reader understands, or with `header` the picture's metadata as comment lines (type
-// MAGIC_IMAGE_COMMENTS). Slice -1 stands for all. Null when the format cannot be converted. Close with fclose.
+// MAGIC_IMAGE_COMMENTS). Slice -1 stands for all. Null when the format cannot be converted. Close with
+// fclose.
 ZT_API FILE* open_picture_file_for_load_as_pnm(const char* path, int* type, int header, int slice);
 
 // Takes one picture of a file. `planes` holds the grey values (16 bits, high byte first), then the classes,

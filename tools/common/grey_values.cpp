@@ -1,0 +1,135 @@
+#include "tools/common/grey_values.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <span>
+#include <stdexcept>
+#include <type_traits>
+
+namespace {
+
+constexpr double largest_grey = 65535;
+
+template <class Visitor>
+void visit_type(number_type type, Visitor&& visit) {
+  switch (type) {
+    case number_type::u8:
+      return visit(uint8_t{});
+    case number_type::s8:
+      return visit(int8_t{});
+    case number_type::u16:
+      return visit(uint16_t{});
+    case number_type::s16:
+      return visit(int16_t{});
+    case number_type::u32:
+      return visit(uint32_t{});
+    case number_type::s32:
+      return visit(int32_t{});
+    case number_type::u64:
+      return visit(uint64_t{});
+    case number_type::s64:
+      return visit(int64_t{});
+    case number_type::f32:
+      return visit(float{});
+    case number_type::f64:
+      return visit(double{});
+    case number_type::none:
+      break;
+  }
+  throw std::runtime_error("voxels of a type that cannot be read");
+}
+
+template <class T>
+std::span<const T> numbers_of(const std::vector<uint8_t>& bytes) {
+  return {reinterpret_cast<const T*>(bytes.data()), bytes.size() / sizeof(T)};
+}
+
+void swap_bytes(std::vector<uint8_t>& bytes, size_t width) {
+  for (size_t i = 0; i + width <= bytes.size(); i += width)
+    std::reverse(bytes.data() + i, bytes.data() + i + width);
+}
+
+// The largest 2^n at most that small, so that -1024 is a grey value of 0 in every volume of a patient.
+double power_of_two_below(double value) {
+  double power = -1;
+  while (power > value) power *= 2;
+  return power;
+}
+
+}  // namespace
+
+size_t number_size(number_type type) {
+  size_t size = 0;
+  visit_type(type, [&](auto number) { size = sizeof number; });
+  return size;
+}
+
+grey_values::grey_values(std::vector<uint8_t> numbers, number_type type, bool swapped)
+    : numbers_(std::move(numbers)), type_(type) {
+  if (swapped) swap_bytes(numbers_, number_size(type));
+  bool whole = true;
+  visit_type(type, [&](auto tag) {
+    using T = decltype(tag);
+    T lowest = std::numeric_limits<T>::max(), highest = std::numeric_limits<T>::lowest();
+    for (const T number : numbers_of<T>(numbers_)) {
+      if constexpr (std::is_floating_point_v<T>) {
+        if (!std::isfinite(number)) continue;
+        whole &= number == std::floor(number);
+      }
+      lowest = std::min(lowest, number);
+      highest = std::max(highest, number);
+    }
+    if (lowest > highest) lowest = highest = 0;  // nothing but "not a number"
+    lowest_ = static_cast<double>(lowest);
+    highest_ = static_cast<double>(highest);
+  });
+
+  if (whole && highest_ - lowest_ <= largest_grey) {
+    if (lowest_ < 0) offset_ = power_of_two_below(lowest_);
+    if (highest_ - offset_ > largest_grey) offset_ = lowest_;
+  } else {
+    offset_ = lowest_;
+    factor_ = (highest_ - lowest_) / largest_grey;
+  }
+}
+
+void grey_values::write_keys(volume_stream& volume, double slope, double intercept) const {
+  const bool scaled =
+      slope != 0 && std::isfinite(slope) && std::isfinite(intercept) && (slope != 1 || intercept != 0);
+  if (!scaled) slope = 1, intercept = 0;
+  if (scaled || factor_ != 1 || offset_ != 0) {
+    volume.comment("Dicom/(0028,1052)RescaleIntercept", {slope * offset_ + intercept});
+    volume.comment("Dicom/(0028,1053)RescaleSlope", {slope * factor_});
+  }
+  const double low = slope * lowest_ + intercept, high = slope * highest_ + intercept;
+  volume.comment("Dicom/(0028,1050)WindowCenter", {(low + high) / 2});
+  volume.comment("Dicom/(0028,1051)WindowWidth", {std::max(std::abs(high - low), 1.0)});
+}
+
+void grey_values::write_slices(volume_stream& volume) const {
+  std::vector<uint16_t> grey(volume.slice_size());
+  visit_type(type_, [&](auto tag) {
+    using T = decltype(tag);
+    const auto numbers = numbers_of<T>(numbers_);
+    for (size_t z = 0; z < volume.slices(); ++z) {
+      const auto slice = numbers.subspan(z * grey.size(), grey.size());
+      if (factor_ == 1 && std::is_integral_v<T>) {
+        // Wraps to the right value, as the difference fits.
+        const auto offset =
+            static_cast<uint16_t>(offset_ < 0 ? static_cast<uint64_t>(static_cast<int64_t>(offset_))
+                                              : static_cast<uint64_t>(offset_));
+        for (size_t i = 0; i < grey.size(); ++i)
+          grey[i] = static_cast<uint16_t>(static_cast<uint64_t>(slice[i]) - offset);
+      } else {
+        const double scale = factor_ > 0 ? 1 / factor_ : 0;
+        for (size_t i = 0; i < grey.size(); ++i) {
+          const double value = (static_cast<double>(slice[i]) - offset_) * scale + 0.5;
+          grey[i] = value > 0 ? static_cast<uint16_t>(std::min(value, largest_grey)) : 0;  // 0 also for NaN
+        }
+      }
+      volume.slice(grey.data());
+    }
+  });
+}

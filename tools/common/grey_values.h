@@ -1,0 +1,28 @@
+// Numbers of any type as 16-bit grey values, without loss wherever 16 bits suffice.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "tools/common/volume_stream.h"
+
+enum class number_type { none, u8, s8, u16, s16, u32, s32, u64, s64, f32, f64 };
+size_t number_size(number_type type);
+
+class grey_values {
+ public:
+  // `swapped`: the numbers are in the other byte order.
+  grey_values(std::vector<uint8_t> numbers, number_type type, bool swapped);
+
+  // How to get the numbers back, which the file itself scales by `slope` and `intercept` (a slope of 0: not),
+  // and a window that shows them all.
+  void write_keys(volume_stream& volume, double slope = 0, double intercept = 0) const;
+  // The volume's slices one after another, as the numbers lie.
+  void write_slices(volume_stream& volume) const;
+
+ private:
+  std::vector<uint8_t> numbers_;
+  number_type type_;
+  double lowest_ = 0, highest_ = 0;
+  double factor_ = 1, offset_ = 0;  // number = grey value * factor + offset
+};

@@ -1,0 +1,87 @@
+#include "tools/common/tool.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <memory>
+#include <stdexcept>
+
+int run_tool(const char* name, const std::function<void()>& work) {
+  try {
+    work();
+    if (fflush(stdout) != 0 || ferror(stdout)) throw std::runtime_error("cannot write the output");
+    return 0;
+  } catch (const std::exception& error) {
+    fprintf(stderr, "%s: %s\n", name, error.what());
+    return 1;
+  }
+}
+
+std::vector<uint8_t> read_bytes(FILE* input, size_t count) {
+  constexpr size_t step = size_t{64} << 20;
+  std::vector<uint8_t> data;
+  while (data.size() < count) {
+    const size_t old = data.size(), wanted = std::min(count - old, std::max(step, old));
+    data.resize(old + wanted);
+    if (fread(data.data() + old, 1, wanted, input) != wanted)
+      throw std::runtime_error("the file is cut short");
+  }
+  return data;
+}
+
+std::vector<uint8_t> read_to_end(FILE* input) {
+  std::vector<uint8_t> data;
+  size_t got = 0;
+  do {
+    const size_t old = data.size();
+    data.resize(old + std::max(size_t{1} << 20, old));
+    got = fread(data.data() + old, 1, data.size() - old, input);
+    data.resize(old + got);
+  } while (got > 0);
+  if (ferror(input)) throw std::runtime_error("cannot read the file");
+  return data;
+}
+
+void skip_bytes(FILE* input, size_t count) {
+  char block[4096];
+  while (count > 0) {
+    const size_t got = fread(block, 1, std::min(count, sizeof block), input);
+    if (got == 0) throw std::runtime_error("the file is cut short");
+    count -= got;
+  }
+}
+
+std::string input_path() {
+  char path[PATH_MAX];
+  const ssize_t length = readlink("/proc/self/fd/0", path, sizeof path);
+  if (length <= 0 || path[0] != '/')
+    throw std::runtime_error("the data is in another file, but this header came through a pipe");
+  return {path, static_cast<size_t>(length)};
+}
+
+FILE* open_data_file(const std::string& name) {
+  std::string path = name;
+  if (!name.starts_with('/')) {
+    path = input_path();
+    path.replace(path.rfind('/') + 1, std::string::npos, name);
+  }
+  // Looked at first: opening a pipe would wait for its writer.
+  struct stat info = {};
+  FILE* const file =
+      stat(path.c_str(), &info) == 0 && S_ISREG(info.st_mode) ? fopen(path.c_str(), "rb") : nullptr;
+  if (!file) throw std::runtime_error("cannot open the data file " + path);
+  return file;
+}
+
+size_t checked_count(const std::vector<int64_t>& sizes) {
+  constexpr int64_t most = int64_t{1} << 40;  // voxels, of four bytes each in the output
+  int64_t count = 1;
+  for (const int64_t size : sizes) {
+    if (size < 1 || size > INT_MAX || count > most / size)
+      throw std::runtime_error("the sizes in the header are impossible");
+    count *= size;
+  }
+  return static_cast<size_t>(count);
+}

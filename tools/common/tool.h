@@ -1,0 +1,27 @@
+// What the converter programs share: a file on standard input, a volume or a picture on standard output.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdio>
+#include <functional>
+#include <string>
+#include <vector>
+
+// Runs the program's work. An exception is the message for standard error, and exit status 1; so is output
+// that cannot be written.
+int run_tool(const char* name, const std::function<void()>& work);
+
+// Throws when the input ends early. Memory grows with what arrives, not with what a header promises.
+std::vector<uint8_t> read_bytes(FILE* input, size_t count);
+std::vector<uint8_t> read_to_end(FILE* input);
+void skip_bytes(FILE* input, size_t count);
+
+// Some headers have their data in a file of its own, beside them. The file that standard input comes from;
+// throws for a pipe.
+std::string input_path();
+// Opens a regular file, named as seen from the header's folder.
+FILE* open_data_file(const std::string& name);
+
+// The product, when it is at least 1 and small enough for a volume of the program; throws otherwise.
+size_t checked_count(const std::vector<int64_t>& sizes);

@@ -1,0 +1,80 @@
+#include "tools/common/volume_stream.h"
+
+#include <cstdlib>
+#include <stdexcept>
+
+#include "tools/common/tool.h"
+#include "volume/file_access.h"
+
+std::string number_text(double value) {
+  value += 0.0;  // no minus before a zero
+  char text[32];
+  // The shortest form that reads back as the same number.
+  for (const int digits : {6, 9, 12, 17}) {
+    snprintf(text, sizeof text, "%.*g", digits, value);
+    if (strtod(text, nullptr) == value) break;
+  }
+  return text;
+}
+
+volume_stream::volume_stream(std::vector<int64_t> sizes, FILE* output) : output_(output) {
+  while (sizes.size() > 3 && sizes.back() == 1) sizes.pop_back();
+  sizes.resize(std::max<size_t>(sizes.size(), 3), 1);
+  if (sizes.size() > 7) throw std::runtime_error("more than seven dimensions");
+  const size_t voxels = checked_count(sizes);
+  records_.resize(checked_count({sizes[0], sizes[1]}));
+  slices_ = voxels / records_.size();
+
+  if (sizes.size() == 3)
+    fprintf(output_, "3D32\n");
+  else
+    fprintf(output_, "nD32\n%zu\n", sizes.size());
+  for (size_t i = 0; i < sizes.size(); ++i) {
+    fprintf(output_, "%lld%c", static_cast<long long>(sizes[i]), i + 1 < sizes.size() ? ' ' : '\n');
+  }
+}
+
+void volume_stream::comment(const std::string& key, const std::string& value) {
+  write_comment_maxlen(output_, 256, "", key.c_str(), value.c_str());
+}
+
+void volume_stream::comment(const std::string& key, std::initializer_list<double> numbers) {
+  std::string text;
+  for (const double number : numbers) text += (text.empty() ? "" : " ") + number_text(number);
+  comment(key, text);
+}
+
+void volume_stream::placement(const double (&turn)[9], const double (&offset)[3], const double (&scale)[3],
+                              const char* unit) {
+  comment("Image/Physicalsize", {scale[0], scale[1], scale[2]});
+  comment("Image/PhysicalsizeUnit", unit);
+  comment("Image/Scale", {scale[0], scale[1], scale[2]});
+  comment("Image/Offset", {offset[0], offset[1], offset[2]});
+  comment("Image/TurnMatrix",
+          {turn[0], turn[1], turn[2], turn[3], turn[4], turn[5], turn[6], turn[7], turn[8]});
+}
+
+void volume_stream::slice(const uint16_t* grey, const uint8_t* classes) {
+  // Depth 1, the class, then the grey value with its low byte first.
+  if (classes) {
+    for (size_t i = 0; i < records_.size(); ++i) records_[i] = 1u | classes[i] << 8 | uint32_t{grey[i]} << 16;
+  } else {
+    for (size_t i = 0; i < records_.size(); ++i) records_[i] = 1u | uint32_t{grey[i]} << 16;
+  }
+  write_records();
+}
+
+void volume_stream::colour_slice(const uint8_t* pixels) {
+  for (size_t i = 0; i < records_.size(); ++i) {
+    const uint8_t* const pixel = pixels + 3 * i;
+    records_[i] = 1u | pixel[0] << 8 | pixel[1] << 16 | uint32_t{pixel[2]} << 24;
+  }
+  write_records();
+}
+
+void volume_stream::write_records() {
+  if (in_header_) fputc('\n', output_);
+  in_header_ = false;
+  if (fwrite(records_.data(), 4, records_.size(), output_) != records_.size())
+    throw std::runtime_error("cannot write the output");
+}

@@ -1,0 +1,274 @@
+#include "tools/mirel_dicom_to_P5/dicom_file.h"
+
+#include <dcmtk/dcmdata/dcistrmb.h>
+#include <dcmtk/dcmimage/diregist.h>
+#include <dcmtk/dcmimgle/dcmimage.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <map>
+#include <span>
+#include <stdexcept>
+
+#include "tools/mirel_dicom_to_P5/jpeg2000.h"
+#include "volume/file_access.h"
+
+namespace {
+
+void check(const OFCondition& result) {
+  if (result.bad()) throw std::runtime_error(result.text());
+}
+
+// --- Attributes as metadata.
+
+// Bulk data and what only describes the file's own make-up says nothing about the volume.
+bool is_metadata(DcmElement& element) {
+  const DcmEVR type = element.ident();
+  return element.isLeaf() && type != EVR_OB && type != EVR_OW && type != EVR_UN && type != EVR_PixelData &&
+         type != EVR_OF && type != EVR_OD && type != EVR_OL && element.getTag().getElement() != 0 &&
+         element.getLength() <= 4096;
+}
+
+std::string key_of(const DcmElement& element) {
+  DcmTag tag = element.getTag();
+  char number[24];
+  snprintf(number, sizeof number, "Dicom/(%04x,%04x)", tag.getGroup(), tag.getElement());
+  const std::string name = tag.getTagName();
+  const bool known = name.find_first_of("[:") == std::string::npos && !name.starts_with("Unknown");
+  return number + (known ? name : std::string());
+}
+
+using attributes = std::map<DcmTagKey, attribute>;
+
+void collect(DcmItem& item, bool nested, attributes& found) {
+  for (unsigned long i = 0; i < item.card(); ++i) {
+    DcmElement* const element = item.getElement(i);
+    OFString value;
+    if (is_metadata(*element)) {
+      if (element->getOFStringArray(value).good() && !value.empty())
+        found.insert({element->getTag(), {key_of(*element), value.c_str()}});
+    } else if (nested && element->ident() == EVR_SQ) {
+      auto* const sequence = static_cast<DcmSequenceOfItems*>(element);
+      if (sequence->card() == 1) collect(*sequence->getItem(0), false, found);
+    }
+  }
+}
+
+// --- Where frames lie.
+
+using vector3 = std::array<double, 3>;
+
+template <size_t Count>
+bool read_numbers(DcmItem& item, const DcmTagKey& tag, std::array<double, Count>& numbers) {
+  for (size_t i = 0; i < Count; ++i)
+    if (item.findAndGetFloat64(tag, numbers[i], static_cast<unsigned long>(i), OFTrue).bad()) return false;
+  return true;
+}
+
+// Along the normal of the slices; false when the frame does not say.
+bool frame_depth(DcmItem& frame, DcmItem& shared, double* depth) {
+  vector3 p;
+  std::array<double, 6> d;
+  if (!read_numbers(frame, DCM_ImagePositionPatient, p)) return false;
+  if (!read_numbers(frame, DCM_ImageOrientationPatient, d) &&
+      !read_numbers(shared, DCM_ImageOrientationPatient, d))
+    return false;
+  *depth = p[0] * (d[1] * d[5] - d[2] * d[4]) + p[1] * (d[2] * d[3] - d[0] * d[5]) +
+           p[2] * (d[0] * d[4] - d[1] * d[3]);
+  return true;
+}
+
+}  // namespace
+
+dicom_file::dicom_file(const std::string& path) {
+  check(file_.loadFile(path.c_str()));
+  examine();
+}
+
+dicom_file::dicom_file(std::vector<uint8_t> data) : data_(std::move(data)) {
+  DcmInputBufferStream stream;
+  stream.setBuffer(data_.data(), static_cast<offile_off_t>(data_.size()));
+  stream.setEos();
+  file_.transferInit();
+  check(file_.read(stream));
+  file_.transferEnd();
+  examine();
+}
+
+void dicom_file::examine() {
+  dataset_ = file_.getDataset();
+  syntax_ = dataset_->getOriginalXfer();
+  Uint16 rows = 0, columns = 0, samples = 1, stored = 16, is_signed = 0;
+  dataset_->findAndGetUint16(DCM_Rows, rows);
+  dataset_->findAndGetUint16(DCM_Columns, columns);
+  if (rows == 0 || columns == 0) throw std::runtime_error("the file holds no picture");
+  width_ = columns;
+  height_ = rows;
+  dataset_->findAndGetUint16(DCM_SamplesPerPixel, samples);
+  OFString interpretation;
+  dataset_->findAndGetOFString(DCM_PhotometricInterpretation, interpretation);
+  colour_ = samples > 1 || interpretation == "PALETTE COLOR";
+
+  Sint32 frames = 1;
+  dataset_->findAndGetSint32(DCM_NumberOfFrames, frames);
+  constexpr int most_frames = 1 << 20;
+  if (frames > most_frames) throw std::runtime_error("the number of frames is impossible");
+  for (int i = 0; i < std::max<int>(frames, 1); ++i) order_.push_back(i);
+  positions_ = this->frames();
+  sort_frames();
+
+  dataset_->findAndGetUint16(DCM_BitsStored, stored);
+  dataset_->findAndGetUint16(DCM_PixelRepresentation, is_signed);
+  if (!colour_ && is_signed && stored >= 1 && stored <= 32) offset_ = int64_t{1} << (stored - 1);
+  if (!colour_ && stored > 16) find_shift();
+}
+
+DcmItem* dicom_file::frame_attributes(int frame) const {
+  DcmItem* item = nullptr;
+  dataset_->findAndGetSequenceItem(DCM_PerFrameFunctionalGroupsSequence, item, frame);
+  return item;
+}
+
+// By time, then upwards. Frames that do not say where they lie stay as they are.
+void dicom_file::sort_frames() {
+  struct place {
+    double depth;
+    int time, frame;
+  };
+  std::vector<place> places;
+  for (const int frame : order_) {
+    DcmItem* const attributes = frames() > 1 ? frame_attributes(frame) : nullptr;
+    double depth;
+    if (!attributes || !frame_depth(*attributes, *dataset_, &depth)) return;
+    places.push_back({depth, 0, frame});
+  }
+  std::ranges::stable_sort(places, {}, &place::depth);
+  constexpr double same = 0.001;  // mm
+  int positions = 0, most_times = 0;
+  for (size_t i = 0; i < places.size(); ++i) {
+    if (i > 0 && places[i].depth - places[i - 1].depth < same)
+      places[i].time = places[i - 1].time + 1;
+    else
+      ++positions;
+    most_times = std::max(most_times, places[i].time + 1);
+  }
+  if (static_cast<size_t>(positions) * most_times != places.size()) return;  // no regular stack
+  std::ranges::stable_sort(places, {}, &place::time);
+  std::ranges::transform(places, order_.begin(), &place::frame);
+  positions_ = positions;
+}
+
+// --- Pixels.
+
+// Unpacks what the image classes cannot, when it is first needed.
+E_TransferSyntax dicom_file::pixel_syntax() {
+  if (syntax_ == EXS_JPEG2000LosslessOnly || syntax_ == EXS_JPEG2000) {
+    unpack_jpeg2000(*dataset_);
+    syntax_ = EXS_LittleEndianExplicit;
+  }
+  return syntax_;
+}
+
+// Calls visit(span) with the stored values.
+template <class Visitor>
+void dicom_file::visit_frame(int frame, Visitor&& visit) {
+  constexpr unsigned long flags =
+      CIF_UsePartialAccessToPixelData | CIF_IgnoreModalityTransformation | CIF_NeverAccessEmbeddedOverlays;
+  const DicomImage image(dataset_, pixel_syntax(), flags, static_cast<unsigned long>(order_.at(frame)), 1);
+  const DiPixel* const pixels = image.getStatus() == EIS_Normal ? image.getInterData() : nullptr;
+  const size_t count = static_cast<size_t>(width_) * height_;
+  if (!pixels || !pixels->getData() || pixels->getCount() < count)
+    throw std::runtime_error(std::string("cannot read the pixels: ") +
+                             DicomImage::getString(image.getStatus()));
+  const auto run = [&]<class T>(T) { visit(std::span(static_cast<const T*>(pixels->getData()), count)); };
+  switch (pixels->getRepresentation()) {
+    case EPR_Uint8:
+      return run(Uint8{});
+    case EPR_Sint8:
+      return run(Sint8{});
+    case EPR_Uint16:
+      return run(Uint16{});
+    case EPR_Sint16:
+      return run(Sint16{});
+    case EPR_Uint32:
+      return run(Uint32{});
+    case EPR_Sint32:
+      return run(Sint32{});
+  }
+}
+
+// More than 16 bits: keep the upper ones of the largest value that occurs.
+void dicom_file::find_shift() {
+  int64_t largest = 0;
+  for (int frame = 0; frame < frames(); ++frame) {
+    visit_frame(frame, [&](auto stored) {
+      largest = std::max<int64_t>(largest, *std::ranges::max_element(stored) + offset_);
+    });
+  }
+  shift_ = std::max(0, static_cast<int>(std::bit_width(static_cast<uint64_t>(largest))) - 16);
+}
+
+void dicom_file::read_frame(int frame, std::vector<uint16_t>& grey) {
+  visit_frame(frame, [&](auto stored) {
+    grey.resize(stored.size());
+    if (shift_ == 0) {
+      const auto offset = static_cast<uint16_t>(offset_);
+      for (size_t i = 0; i < grey.size(); ++i) grey[i] = static_cast<uint16_t>(stored[i] + offset);
+    } else {
+      for (size_t i = 0; i < grey.size(); ++i)
+        grey[i] = static_cast<uint16_t>((stored[i] + offset_) >> shift_);
+    }
+  });
+}
+
+void dicom_file::read_colours(int frame, std::vector<uint8_t>& pixels) {
+  DicomImage image(dataset_, pixel_syntax(), CIF_UsePartialAccessToPixelData,
+                   static_cast<unsigned long>(order_.at(frame)), 1);
+  pixels.resize(static_cast<size_t>(width_) * height_ * 3);
+  if (image.getStatus() != EIS_Normal || !image.getOutputData(pixels.data(), pixels.size(), 8))
+    throw std::runtime_error(std::string("cannot read the pixels: ") +
+                             DicomImage::getString(image.getStatus()));
+}
+
+// --- The header.
+
+// The scale belongs to the grey values that we hand out, not to those that are stored.
+void dicom_file::describe_grey(attributes& known, bool always) const {
+  if (offset_ == 0 && shift_ == 0) return;
+  const auto slope = known.find(DCM_RescaleSlope), intercept = known.find(DCM_RescaleIntercept);
+  if (!always && slope == known.end() && intercept == known.end()) return;
+  const double factor = slope == known.end() ? 1 : atof(slope->second.value.c_str());
+  const double zero = intercept == known.end() ? 0 : atof(intercept->second.value.c_str());
+  known[DCM_RescaleIntercept] = {"Dicom/(0028,1052)RescaleIntercept",
+                                 number_text(zero - factor * static_cast<double>(offset_))};
+  known[DCM_RescaleSlope] = {"Dicom/(0028,1053)RescaleSlope", number_text(factor * (1 << shift_))};
+}
+
+void dicom_file::write_comments(FILE* output, bool stacked) {
+  const auto write = [&](const std::string& key, const std::string& value) {
+    write_comment_maxlen(output, 256, "", key.c_str(), value.c_str());
+  };
+  attributes shared;
+  collect(*dataset_, false, shared);
+  DcmItem* groups = nullptr;
+  dataset_->findAndGetSequenceItem(DCM_SharedFunctionalGroupsSequence, groups);
+  if (groups) collect(*groups, true, shared);
+  describe_grey(shared, true);
+  if (colour_) shared[DCM_PhotometricInterpretation] = {"Dicom/(0028,0004)PhotometricInterpretation", "RGB"};
+  for (const auto& [tag, known] : shared) write(known.key, known.value);
+  write("Image/PNMSize", std::to_string(width_) + " " + std::to_string(height_));
+
+  const int height = stacked ? frames() : positions_;
+  for (int i = 0; frames() > 1 && i < frames(); ++i) {
+    DcmItem* const groups_of_frame = frame_attributes(order_[i]);
+    if (!groups_of_frame) return;
+    attributes own;
+    collect(*groups_of_frame, true, own);
+    describe_grey(own, false);
+    std::string slice = "[*,*," + std::to_string(i % height);
+    if (height < frames()) slice += "," + std::to_string(i / height);
+    for (const auto& [tag, known] : own) write(known.key + slice + "]", known.value);
+  }
+}

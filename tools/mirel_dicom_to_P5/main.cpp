@@ -1,0 +1,131 @@
+// DICOM files as pictures, volumes or metadata.
+//
+//   mirel_dicom_to_P5            the picture as PGM or PPM; several frames as a volume
+//   mirel_dicom_to_P5 -N -s 3    one frame, counted from 0, as a picture
+//   mirel_dicom_to_P5 -H         the attributes as comment lines
+//   mirel_dicom_to_P5 -f ...     many files in one run: reads their names from standard input, each with a
+//   zero
+//                                byte behind it, and answers each with a line that holds the number of bytes,
+//                                then the bytes; none when the file cannot be converted
+#include <dcmtk/dcmdata/dcrledrg.h>
+#include <dcmtk/dcmjpeg/djdecode.h>
+#include <dcmtk/dcmjpls/djdecode.h>
+#include <dcmtk/oflog/oflog.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <memory>
+#include <stdexcept>
+
+#include "tools/common/tool.h"
+#include "tools/mirel_dicom_to_P5/dicom_file.h"
+
+namespace {
+
+struct options {
+  bool header = false, picture = false, many_files = false;
+  int frame = 0;
+};
+
+void write_picture(dicom_file& file, int frame, FILE* output) {
+  if (frame < 0 || frame >= file.frames()) throw std::runtime_error("there is no such frame");
+  std::vector<uint8_t> bytes;
+  if (file.colour()) {
+    file.read_colours(frame, bytes);
+  } else {
+    std::vector<uint16_t> grey;
+    file.read_frame(frame, grey);
+    bytes.resize(grey.size() * 2);
+    for (size_t i = 0; i < grey.size(); ++i) {
+      bytes[2 * i] = static_cast<uint8_t>(grey[i] >> 8);
+      bytes[2 * i + 1] = static_cast<uint8_t>(grey[i]);
+    }
+  }
+  fprintf(output, "%s\n%d %d\n%d\n", file.colour() ? "P6" : "P5", file.width(), file.height(),
+          file.colour() ? 255 : 65535);
+  fwrite(bytes.data(), 1, bytes.size(), output);
+}
+
+void write_volume(dicom_file& file, FILE* output) {
+  volume_stream volume(file.sizes(), output);
+  file.write_comments(output, false);
+  std::vector<uint16_t> grey;
+  std::vector<uint8_t> pixels;
+  for (int frame = 0; frame < file.frames(); ++frame) {
+    if (file.colour()) {
+      file.read_colours(frame, pixels);
+      volume.colour_slice(pixels.data());
+    } else {
+      file.read_frame(frame, grey);
+      volume.slice(grey.data());
+    }
+  }
+}
+
+void convert(dicom_file& file, const options& wanted, FILE* output) {
+  if (wanted.header)
+    file.write_comments(output, true);
+  else if (wanted.picture || file.frames() == 1)
+    write_picture(file, wanted.frame, output);
+  else
+    write_volume(file, output);
+}
+
+void convert_input(const options& wanted) {
+  // From a file only what is needed is read.
+  struct stat info = {};
+  const bool regular =
+      fstat(STDIN_FILENO, &info) == 0 && S_ISREG(info.st_mode) && lseek(STDIN_FILENO, 0, SEEK_CUR) == 0;
+  const auto file = regular ? std::make_unique<dicom_file>("/proc/self/fd/0")
+                            : std::make_unique<dicom_file>(read_to_end(stdin));
+  convert(*file, wanted, stdout);
+}
+
+void convert_many(const options& wanted) {
+  char* name = nullptr;
+  size_t capacity = 0;
+  while (getdelim(&name, &capacity, 0, stdin) > 0) {
+    char* data = nullptr;
+    size_t size = 0;
+    FILE* const memory = open_memstream(&data, &size);
+    if (!memory) throw std::bad_alloc();
+    bool good = true;
+    try {
+      dicom_file file(std::string{name});
+      convert(file, wanted, memory);
+    } catch (const std::exception& error) {
+      fprintf(stderr, "%s: %s\n", name, error.what());
+      good = false;
+    }
+    fclose(memory);
+    printf("%zu\n", good ? size : 0);
+    if (good) fwrite(data, 1, size, stdout);
+    free(data);
+    if (fflush(stdout) != 0) break;
+  }
+  free(name);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  return run_tool("mirel_dicom_to_P5", [&] {
+    options wanted;
+    for (int option; (option = getopt(argc, argv, "HNs:f")) != -1;) {
+      if (option == '?') throw std::runtime_error("usage: mirel_dicom_to_P5 [-H] [-N] [-s frame] [-f]");
+      if (option == 'H') wanted.header = true;
+      if (option == 'N' || option == 's') wanted.picture = true;
+      if (option == 's') wanted.frame = atoi(optarg);
+      if (option == 'f') wanted.many_files = true;
+    }
+    OFLog::configure(OFLogger::ERROR_LOG_LEVEL);
+    DcmRLEDecoderRegistration::registerCodecs();
+    DJDecoderRegistration::registerCodecs();
+    DJLSDecoderRegistration::registerCodecs();
+    if (wanted.many_files)
+      convert_many(wanted);
+    else
+      convert_input(wanted);
+  });
+}

@@ -1,0 +1,189 @@
+// MetaImage volumes: a text header, the voxels behind it or in files beside it.
+#include <strings.h>
+#include <zlib.h>
+
+#include <cmath>
+#include <map>
+#include <regex>
+#include <sstream>
+#include <stdexcept>
+
+#include "tools/common/grey_values.h"
+#include "tools/common/tool.h"
+#include "tools/common/volume_stream.h"
+#include "volume/file_access.h"
+
+namespace {
+
+class header {
+ public:
+  // Ends with the line that names the data.
+  header() {
+    char line[8192];
+    while (fgets_killcrnl(line, sizeof line, stdin)) {
+      const std::string text = line;
+      const size_t equals = text.find('=');
+      if (equals == std::string::npos) continue;
+      const std::string name = trimmed(text.substr(0, equals));
+      values_[name] = trimmed(text.substr(equals + 1));
+      if (name == "ElementDataFile") return;
+    }
+    throw std::runtime_error("the header does not say where the voxels are");
+  }
+
+  // The value of the first name that is there; some have changed over time.
+  std::string text(std::initializer_list<const char*> names) const {
+    for (const char* const name : names)
+      if (const auto found = values_.find(name); found != values_.end()) return found->second;
+    return {};
+  }
+  bool flag(std::initializer_list<const char*> names) const {
+    return strcasecmp(text(names).c_str(), "true") == 0;
+  }
+  std::vector<double> numbers(std::initializer_list<const char*> names) const {
+    std::istringstream stream(text(names));
+    std::vector<double> result;
+    for (double number; stream >> number;) result.push_back(number);
+    return result;
+  }
+
+ private:
+  static std::string trimmed(const std::string& text) {
+    const size_t first = text.find_first_not_of(" \t"), last = text.find_last_not_of(" \t");
+    return first == std::string::npos ? std::string() : text.substr(first, last - first + 1);
+  }
+  std::map<std::string, std::string> values_;
+};
+
+number_type type_of_voxels(const std::string& name) {
+  const struct {
+    const char* name;
+    number_type type;
+  } types[] = {{"MET_CHAR", number_type::s8},       {"MET_UCHAR", number_type::u8},
+               {"MET_SHORT", number_type::s16},     {"MET_USHORT", number_type::u16},
+               {"MET_INT", number_type::s32},       {"MET_UINT", number_type::u32},
+               {"MET_LONG", number_type::s32},      {"MET_ULONG", number_type::u32},
+               {"MET_LONG_LONG", number_type::s64}, {"MET_ULONG_LONG", number_type::u64},
+               {"MET_FLOAT", number_type::f32},     {"MET_DOUBLE", number_type::f64}};
+  for (const auto& known : types)
+    if (name == known.name) return known.type;
+  throw std::runtime_error("voxels of type " + name + " cannot be read");
+}
+
+std::vector<uint8_t> unpack(const std::vector<uint8_t>& packed, size_t size) {
+  z_stream stream = {};
+  if (inflateInit2(&stream, 15 + 32) != Z_OK) throw std::bad_alloc();  // with either kind of header
+  std::vector<uint8_t> data;
+  size_t read = 0;
+  int state = Z_OK;
+  while (state == Z_OK && data.size() < size) {
+    constexpr size_t step = size_t{1} << 26;
+    const size_t from = data.size();
+    if (stream.avail_in == 0) {
+      stream.next_in = const_cast<uint8_t*>(packed.data()) + read;
+      stream.avail_in = static_cast<unsigned>(std::min(step, packed.size() - read));
+      read += stream.avail_in;
+    }
+    data.resize(std::min(size, from + step));
+    stream.next_out = data.data() + from;
+    stream.avail_out = static_cast<unsigned>(data.size() - from);
+    state = inflate(&stream, Z_NO_FLUSH);
+    data.resize(data.size() - stream.avail_out);
+  }
+  inflateEnd(&stream);
+  if (data.size() < size) throw std::runtime_error("the voxels are cut short or damaged");
+  return data;
+}
+
+// "LOCAL", a file, "LIST" with a file in each further line, or a pattern with its first and last number.
+std::vector<std::string> data_files(const std::string& text) {
+  std::vector<std::string> files;
+  if (text.starts_with("LIST")) {
+    char line[4096];
+    while (fgets_killcrnl(line, sizeof line, stdin))
+      if (*line) files.emplace_back(line);
+    return files;
+  }
+  static const std::regex pattern(R"((.*)%(0?)(\d?)d(\S*)\s+(\d{1,6})\s+(\d{1,6})(?:\s+(\d{1,6}))?)");
+  std::smatch part;
+  if (!std::regex_match(text, part, pattern)) return {text};
+  const int width = part[3].length() ? std::stoi(part[3]) : 0,
+            step = part[7].length() ? std::stoi(part[7]) : 1;
+  for (int number = std::stoi(part[5]); number <= std::stoi(part[6]); number += std::max(step, 1)) {
+    std::string digits = std::to_string(number);
+    while (digits.size() < static_cast<size_t>(width)) digits.insert(0, part[2].length() ? "0" : " ");
+    files.push_back(part[1].str() + digits + part[4].str());
+  }
+  return files;
+}
+
+std::vector<uint8_t> read_voxels(const header& file, size_t bytes) {
+  const std::string name = file.text({"ElementDataFile"});
+  const bool packed = file.flag({"CompressedData"});
+  if (name == "LOCAL" || name == "Local" || name == "local")
+    return packed ? unpack(read_to_end(stdin), bytes) : read_bytes(stdin, bytes);
+
+  const std::vector<double> skipped = file.numbers({"HeaderSize"});
+  std::vector<uint8_t> voxels;
+  const std::vector<std::string> files = data_files(name);
+  for (const std::string& part : files) {
+    FILE* const data = open_data_file(part);
+    const size_t size = bytes / files.size();
+    if (!skipped.empty() && skipped[0] == -1)  // the voxels are the file's end
+      fseeko(data, -static_cast<off_t>(size), SEEK_END);
+    else if (!skipped.empty() && skipped[0] > 0)
+      skip_bytes(data, static_cast<size_t>(skipped[0]));
+    const std::vector<uint8_t> more = packed ? unpack(read_to_end(data), size) : read_bytes(data, size);
+    fclose(data);
+    voxels.insert(voxels.end(), more.begin(), more.end());
+  }
+  if (voxels.size() != bytes) throw std::runtime_error("the data files do not fit the sizes");
+  return voxels;
+}
+
+void write_placement(const header& file, size_t dimensions, volume_stream& volume) {
+  const std::vector<double> spacing = file.numbers({"ElementSpacing", "ElementSize"});
+  const std::vector<double> origin = file.numbers({"Offset", "Position", "Origin"});
+  const std::vector<double> matrix = file.numbers({"TransformMatrix", "Rotation", "Orientation"});
+  double turn[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, offset[3] = {}, scale[3] = {1, 1, 1};
+  for (size_t axis = 0; axis < std::min<size_t>(dimensions, 3); ++axis) {
+    if (axis < spacing.size() && spacing[axis] > 0) scale[axis] = spacing[axis];
+    if (axis < origin.size()) offset[axis] = origin[axis];
+    if (matrix.size() != dimensions * dimensions) continue;
+    const double* const row = &matrix[axis * dimensions];
+    const double length = std::hypot(row[0], dimensions > 1 ? row[1] : 0, dimensions > 2 ? row[2] : 0);
+    if (length > 0)
+      for (size_t i = 0; i < std::min<size_t>(dimensions, 3); ++i) turn[3 * axis + i] = row[i] / length;
+  }
+  volume.placement(turn, offset, scale, "mm");
+}
+
+void convert() {
+  const header file;
+  std::vector<int64_t> sizes;
+  for (const double size : file.numbers({"DimSize"}))
+    sizes.push_back(size >= 1 && size < 1e9 ? static_cast<int64_t>(size) : 0);
+  if (sizes.empty()) throw std::runtime_error("the header has no sizes");
+  const size_t voxels = checked_count(sizes);
+  const number_type type = type_of_voxels(file.text({"ElementType"}));
+  const std::vector<double> channels = file.numbers({"ElementNumberOfChannels"});
+  const bool colour = !channels.empty() && channels[0] == 3 && type == number_type::u8;
+  if (!colour && !channels.empty() && channels[0] != 1)
+    throw std::runtime_error("voxels of several numbers cannot be read");
+
+  std::vector<uint8_t> data = read_voxels(file, voxels * number_size(type) * (colour ? 3 : 1));
+  volume_stream volume(sizes);
+  write_placement(file, sizes.size(), volume);
+  if (colour) {
+    volume.comment("Dicom/(0028,0004)PhotometricInterpretation", "RGB");
+    for (size_t z = 0; z < volume.slices(); ++z) volume.colour_slice(&data[z * 3 * volume.slice_size()]);
+    return;
+  }
+  const grey_values grey(std::move(data), type, file.flag({"BinaryDataByteOrderMSB", "ElementByteOrderMSB"}));
+  grey.write_keys(volume);
+  grey.write_slices(volume);
+}
+
+}  // namespace
+
+int main() { return run_tool("mirel_itk_to_3d32", convert); }

@@ -1,0 +1,182 @@
+#include "tools/mirel_lsm_to_3d32/tiff_stack.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdlib>
+#include <cstring>
+#include <stdexcept>
+
+namespace {
+
+constexpr uint32_t microscope_tag = 34412;
+
+// "slices=12" in the comment of an image processing program.
+std::string described(const std::string& comment, const std::string& name) {
+  const size_t found = ("\n" + comment).find("\n" + name + "=");
+  if (found == std::string::npos) return {};
+  const size_t from = found + name.size() + 1;
+  return comment.substr(from, comment.find('\n', from) - from);
+}
+
+template <class T>
+T field(TIFF* file, uint32_t tag, T missing) {
+  T value = missing;
+  return TIFFGetFieldDefaulted(file, tag, &value) ? value : missing;
+}
+
+void ignore_message(const char*, const char*, va_list) {}
+
+}  // namespace
+
+tiff_stack::tiff_stack(int descriptor) : file_(nullptr, TIFFClose) {
+  TIFFSetWarningHandler(ignore_message);
+  file_.reset(TIFFFdOpen(descriptor, "standard input", "r"));
+  if (!file_) throw std::runtime_error("this is no TIFF file");
+  find_microscope_block();
+  examine_page();
+  const auto form = [&] {
+    return std::vector{width_, height_, samples_, static_cast<int>(type_), int{colour_}};
+  };
+  const auto first = form();
+  do {
+    if (field<uint32_t>(file_.get(), TIFFTAG_SUBFILETYPE, 0) & FILETYPE_REDUCEDIMAGE) continue;
+    examine_page();
+    if (form() != first) throw std::runtime_error("the pages differ in size or type");
+    pages_.push_back(TIFFCurrentDirectory(file_.get()));
+  } while (TIFFReadDirectory(file_.get()));
+  if (pages_.empty()) throw std::runtime_error("the file has no pages");
+  find_order();
+}
+
+// A block of little-endian numbers: magic, size, then width, height, slices, channels, times; from byte 40
+// the edges of a voxel in metres.
+void tiff_stack::find_microscope_block() {
+  uint32_t size = 0;
+  const uint8_t* block = nullptr;
+  if (!TIFFGetField(file_.get(), microscope_tag, &size, &block) || !block || size < 64) return;
+  int32_t counts[3];
+  std::memcpy(counts, block + 16, sizeof counts);
+  std::memcpy(edges_, block + 40, sizeof edges_);
+  if (std::ranges::any_of(counts, [](int count) { return count < 1; })) return;
+  microscope_ = true;
+  slices_ = counts[0], channels_ = counts[1], times_ = counts[2];
+  for (double& edge : edges_) edge *= 1e6;
+  unit_ = "um";
+}
+
+void tiff_stack::examine_page() {
+  TIFF* const file = file_.get();
+  constexpr uint32_t longest = 1 << 20;
+  width_ = static_cast<int>(std::min(field<uint32_t>(file, TIFFTAG_IMAGEWIDTH, 0), longest));
+  height_ = static_cast<int>(std::min(field<uint32_t>(file, TIFFTAG_IMAGELENGTH, 0), longest));
+  if (width_ < 1 || height_ < 1) throw std::runtime_error("a page has no size");
+  samples_ = field<uint16_t>(file, TIFFTAG_SAMPLESPERPIXEL, 1);
+  const int bits = field<uint16_t>(file, TIFFTAG_BITSPERSAMPLE, 1);
+  const int format = field<uint16_t>(file, TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_UINT);
+  const int meaning = field<uint16_t>(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+  colour_ = !microscope_ && meaning != PHOTOMETRIC_MINISBLACK && meaning != PHOTOMETRIC_MINISWHITE;
+  rendered_ = colour_ || bits < 8;
+
+  using enum number_type;
+  constexpr number_type types[][4] = {{u8, u16, u32, u64}, {s8, s16, s32, s64}, {none, none, f32, f64}};
+  const int row = format == SAMPLEFORMAT_INT ? 1 : format == SAMPLEFORMAT_IEEEFP ? 2 : 0;
+  type_ = rendered_ ? u8 : none;
+  for (int i = 0; i < 4 && !rendered_; ++i)
+    if (bits == 8 << i) type_ = types[row][i];
+  if (type_ == none) throw std::runtime_error("numbers of " + std::to_string(bits) + " bits cannot be read");
+}
+
+void tiff_stack::find_order() {
+  TIFFSetDirectory(file_.get(), pages_[0]);
+  const int pages = static_cast<int>(pages_.size());
+  const char* text = field<const char*>(file_.get(), TIFFTAG_IMAGEDESCRIPTION, "");
+  const std::string comment = text;
+  if (!microscope_) {
+    const auto count = [&](const char* name) {
+      return std::clamp(atoi(described(comment, name).c_str()), 1, pages);
+    };
+    slices_ = count("slices"), channels_ = count("channels"), times_ = count("frames");
+    const double per_unit = field<float>(file_.get(), TIFFTAG_XRESOLUTION, 0);
+    const double per_unit_y = field<float>(file_.get(), TIFFTAG_YRESOLUTION, 0);
+    unit_ = described(comment, "unit");
+    if (unit_ == "micron" || unit_ == "\\u00B5m" || unit_ == "\xc2\xb5m" || unit_ == "\xb5m") unit_ = "um";
+    if (!unit_.empty() && per_unit > 0 && per_unit_y > 0) {
+      edges_[0] = 1 / per_unit;
+      edges_[1] = 1 / per_unit_y;
+      edges_[2] = atof(described(comment, "spacing").c_str());
+    }
+  }
+  const int64_t expected = int64_t{slices_} * times_ * (microscope_ ? 1 : channels_);
+  if (expected == pages && (!microscope_ || channels_ <= samples_)) return;
+  // Whatever was said does not hold: one page above the other.
+  slices_ = pages;
+  channels_ = times_ = 1;
+}
+
+bool tiff_stack::voxel_size(double (&edges)[3], std::string& unit) const {
+  if (!(edges_[0] > 0 && edges_[1] > 0)) return false;
+  std::copy_n(edges_, 3, edges);
+  if (!(edges[2] > 0)) edges[2] = edges[0];
+  unit = unit_;
+  return true;
+}
+
+void tiff_stack::read_slice(int64_t n, std::vector<uint8_t>& pixels) {
+  const int slice = static_cast<int>(n % slices_), channel = static_cast<int>(n / slices_ % channels_);
+  const int time = static_cast<int>(n / slices_ / channels_);
+  // In the file, channels change first.
+  const size_t page =
+      microscope_ ? size_t(time) * slices_ + slice : (size_t(time) * slices_ + slice) * channels_ + channel;
+  TIFFSetDirectory(file_.get(), pages_.at(page));
+  if (rendered_)
+    read_rendered(pixels);
+  else
+    read_samples(microscope_ ? channel : 0, pixels);
+}
+
+void tiff_stack::read_rendered(std::vector<uint8_t>& pixels) {
+  const size_t count = static_cast<size_t>(width_) * height_;
+  std::vector<uint32_t> rendered(count);
+  if (!TIFFReadRGBAImageOriented(file_.get(), width_, height_, rendered.data(), ORIENTATION_TOPLEFT))
+    throw std::runtime_error("cannot read a page");
+  for (const uint32_t pixel : rendered) {
+    pixels.push_back(TIFFGetR(pixel));
+    if (!colour_) continue;
+    pixels.push_back(TIFFGetG(pixel));
+    pixels.push_back(TIFFGetB(pixel));
+  }
+}
+
+// One number of each pixel. Pages are stored in rows or in tiles, the samples side by side or apart.
+void tiff_stack::read_samples(int sample, std::vector<uint8_t>& pixels) {
+  TIFF* const file = file_.get();
+  const bool apart =
+      field<uint16_t>(file, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG) == PLANARCONFIG_SEPARATE;
+  const size_t size = number_size(type_), stride = apart ? size : size * samples_,
+               skipped = apart ? 0 : size * sample;
+  const auto plane = static_cast<uint16_t>(apart ? sample : 0);
+  const size_t start = pixels.size(), row_bytes = width_ * size;
+  pixels.resize(start + row_bytes * height_);
+  const auto copy = [&](const uint8_t* from, uint8_t* to, size_t count) {
+    for (size_t i = 0; i < count; ++i) std::memcpy(to + i * size, from + i * stride + skipped, size);
+  };
+
+  const bool tiled = TIFFIsTiled(file);
+  const size_t tile_width = tiled ? field<uint32_t>(file, TIFFTAG_TILEWIDTH, 0) : width_;
+  const size_t tile_height = tiled ? field<uint32_t>(file, TIFFTAG_TILELENGTH, 0) : 1;
+  std::vector<uint8_t> block(static_cast<size_t>(tiled ? TIFFTileSize64(file) : TIFFScanlineSize64(file)));
+  if (tile_width == 0 || tile_height == 0 || block.size() < tile_width * tile_height * stride)
+    throw std::runtime_error("a page is damaged");
+  for (size_t y = 0; y < size_t(height_); y += tile_height) {
+    for (size_t x = 0; x < size_t(width_); x += tile_width) {
+      const bool good = tiled ? TIFFReadTile(file, block.data(), static_cast<uint32_t>(x),
+                                             static_cast<uint32_t>(y), 0, plane) >= 0
+                              : TIFFReadScanline(file, block.data(), static_cast<uint32_t>(y), plane) >= 0;
+      if (!good) throw std::runtime_error("a page is cut short or damaged");
+      for (size_t line = 0; line < std::min(tile_height, height_ - y); ++line) {
+        copy(&block[line * tile_width * stride], &pixels[start + (y + line) * row_bytes + x * size],
+             std::min(tile_width, width_ - x));
+      }
+    }
+  }
+}

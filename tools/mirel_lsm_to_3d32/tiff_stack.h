@@ -1,0 +1,44 @@
+// The pages of a TIFF file as a volume: plain stacks, microscope files and stacks of image processing
+// programs that describe their order in a comment.
+#pragma once
+
+#include <tiffio.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tools/common/grey_values.h"
+
+class tiff_stack {
+ public:
+  explicit tiff_stack(int descriptor);
+
+  // Width, height, slices, channels, times.
+  std::vector<int64_t> sizes() const { return {width_, height_, slices_, channels_, times_}; }
+  // Edges of a voxel, and their unit; false when the file does not say.
+  bool voxel_size(double (&edges)[3], std::string& unit) const;
+  bool colour() const { return colour_; }
+  number_type type() const { return type_; }
+  // Appends the n-th slice in the volume's order: numbers of type(), or red, green and blue.
+  void read_slice(int64_t n, std::vector<uint8_t>& pixels);
+
+ private:
+  void find_microscope_block();
+  void examine_page();
+  void find_order();
+  void read_samples(int sample, std::vector<uint8_t>& pixels);
+  void read_rendered(std::vector<uint8_t>& pixels);
+
+  std::unique_ptr<TIFF, void (*)(TIFF*)> file_;
+  std::vector<uint32_t> pages_;  // without small previews
+  int width_ = 0, height_ = 0, samples_ = 1;
+  int slices_ = 1, channels_ = 1, times_ = 1;
+  number_type type_ = number_type::u8;
+  bool microscope_ = false;
+  bool colour_ = false;
+  bool rendered_ = false;  // by the library, as the pixels are no plain numbers
+  double edges_[3] = {};
+  std::string unit_;
+};
