@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <deque>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "core/command.h"
@@ -163,6 +163,8 @@ struct prepared_line {
   // The command's name, when no expression is part of it; then the rest is the arguments alone.
   std::string word;
   uint32_t hash = 0;
+  bool running = false;
+  std::string buffer;  // for its text while it runs
 };
 
 void prepared_line_delete::operator()(prepared_line* line) const { delete line; }
@@ -216,25 +218,24 @@ prepared_line_ptr prepare_line(std::string_view text) {
 
 namespace {
 
-// Text for the lines under way on this thread, one for each level of nesting. It keeps its memory.
+// The text of a line under way, in memory that the line keeps. One that runs within itself gets other memory.
 class line_text {
  public:
-  line_text() : text_(level == pool.size() ? pool.emplace_back() : pool[level]) {
-    ++level;
-    text_.clear();
+  explicit line_text(prepared_line& line) : line_(line), nested_(std::exchange(line.running, true)) {
+    (**this).clear();
   }
-  ~line_text() { --level; }
+  ~line_text() {
+    if (!nested_) line_.running = false;
+  }
   line_text(const line_text&) = delete;
   line_text& operator=(const line_text&) = delete;
-  std::string& operator*() const { return text_; }
+  std::string& operator*() { return nested_ ? own_ : line_.buffer; }
 
  private:
-  static thread_local std::deque<std::string> pool;
-  static thread_local size_t level;
-  std::string& text_;
+  prepared_line& line_;
+  const bool nested_;
+  std::string own_;
 };
-thread_local std::deque<std::string> line_text::pool;
-thread_local size_t line_text::level = 0;
 
 }  // namespace
 
@@ -257,7 +258,7 @@ static void substitute(const prepared_line& line, cmd_context* context, std::str
 
 int run_prepared_line(cmd_context* context, prepared_line& line) {
   if (line.empty) return 1;
-  const line_text buffer;
+  line_text buffer(line);
   std::string& text = *buffer;
   if (line.malformed) {
     text = line.text;

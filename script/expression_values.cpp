@@ -58,6 +58,8 @@ static bool compare(op code, double a, double b) {
 }
 
 bool holds(op code, const value& left, const value& right) {
+  int32_t a, b;
+  if (is_int(left, &a) && is_int(right, &b)) return compare(code, a, b);
   const var_type types[] = {type_of(left), type_of(right)};
   if (types[0] == VAR_STRING && types[1] == VAR_STRING) {
     return compare(code, text_of(left).compare(text_of(right)), 0);

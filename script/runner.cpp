@@ -73,15 +73,17 @@ class hidden_line {
 static script_line* next_line(script_handle* script, script_line& rest) {
   auto& text = *script->entry->prepared;
   const size_t number = text.line_from(script->offset, script->line_hint);
-  if (const int next = text.offset_of(number); next > script->offset) {
-    rest = {script->offset, next - 1 - script->offset, nullptr};
-    script->offset = next;
-    return &rest;
+  script_line* line = &rest;
+  if (number < text.lines.size() && text.lines[number].offset == script->offset) {
+    line = &text.lines[number];
+    script->line_hint = number + 1;
+  } else if (script->offset < script->entry->size) {
+    rest = {script->offset, text.offset_of(number) - 1 - script->offset, nullptr};
+  } else {
+    return nullptr;
   }
-  if (number == text.lines.size()) return nullptr;
-  script->line_hint = number + 1;
-  script->offset = text.offset_of(number + 1);
-  return &text.lines[number];
+  script->offset += line->length + 1;
+  return line;
 }
 
 static void run_line(script_handle* script, script_line& line, cmd_context* context) {

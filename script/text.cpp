@@ -17,9 +17,7 @@ int script_text::offset_of(size_t line) const {
   return line < lines.size() ? lines[line].offset : static_cast<int>(bytes.size());
 }
 
-size_t script_text::line_from(int offset, size_t hint) const {
-  if (offset == 0) return 0;
-  if (hint <= lines.size() && offset_of(hint) == offset) return hint;
+size_t script_text::search_line(int offset) const {
   return std::ranges::lower_bound(lines, offset, {}, &script_line::offset) - lines.begin();
 }
 

@@ -43,12 +43,15 @@ struct script_text {
   void append(std::string_view line);
   int offset_of(size_t line) const;
   // The first line that starts at or behind the offset; probably the one that the hint names.
-  size_t line_from(int offset, size_t hint) const;
+  size_t line_from(int offset, size_t hint) const {
+    return hint < lines.size() && lines[hint].offset == offset ? hint : search_line(offset);
+  }
   // The first line from `from` on that begins with the marker (in any case) and the word; lines.size() if
   // none does.
   size_t find(std::string_view marker, marker_word kind, std::string_view word, size_t from);
 
  private:
+  size_t search_line(int offset) const;
   const marker_index& index_of(std::string_view marker, marker_word kind);
 };
 
