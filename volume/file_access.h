@@ -133,6 +133,8 @@ struct converter {
 int convert_data(int input, std::span<const converter> converters, int* type,
                  std::vector<child_process>* programs = nullptr);
 
+std::span<const converter> decompressors();
+
 // Peels off all compression. 0 with the descriptor -1 when there is no input.
 ZT_API int getmagic_open_compressed_fd(int input, int* output);
 ZT_API int getmagic_open_compressed(const char* path, int* output);

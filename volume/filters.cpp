@@ -63,7 +63,7 @@ int put_back(const void* bytes, int count, int input) {
   return lseek(input, 0, SEEK_SET) == 0 ? input : pipeprefix(bytes, static_cast<size_t>(count), input);
 }
 
-const converter decompressors[] = {
+const converter packed_types[] = {
     {MAGIC_GZIP, {"gunzip", "-c", "-q"}},
     {MAGIC_BZIP2, {"bunzip2", "-c"}},
     {MAGIC_LZMA, {"lzma", "-d", "-c"}},
@@ -140,9 +140,11 @@ int convert_data(int input, std::span<const converter> converters, int* type,
   return -1;
 }
 
+std::span<const converter> decompressors() { return packed_types; }
+
 int getmagic_open_compressed_fd(int input, int* output) {
   int type = MAGIC_ERROR;
-  *output = convert_data(input, decompressors, &type);
+  *output = convert_data(input, packed_types, &type);
   return type;
 }
 

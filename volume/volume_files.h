@@ -36,11 +36,6 @@ ZT_API int voxel_merge_autodetect(voxelfield* volume, view* where, const char* p
 
 // --- 3D32 and nD32 (one volume), mXnD32 (several).
 
-ZT_API int voxel_load_3d32(voxelfield* volume, view* where, const char* path, int merge, int mode,
-                           FILE* stream);
-ZT_API int voxel_load_scenery_3D(voxelfield* volume, view* where, const char* path, int merge, int mode);
-ZT_API int voxel_load_scenery_mXnD(voxelfield* volume, view* where, const char* path, int merge, int mode);
-
 enum save_options : int {
   SAVE_DIFFERENCES = 1,
   SAVE_SOURCE = 2,  // the slices as their own files hold them, for volumes whose slices are not loaded
@@ -49,9 +44,6 @@ enum save_options : int {
 ZT_API int voxel_save_scenery_3D_file(voxelfield* volume, view* where, FILE* stream, int options);
 ZT_API int voxel_save_scenery_3D(voxelfield* volume, view* where, const char* path, int options);
 ZT_API int voxel_save_scenery_all(view* where, const char* path, int options);
-
-// What is to be done with a volume that has just been read.
-ZT_API int voxel_postload(voxelfield* volume, view* where);
 
 // Brings the metadata up to date as all writers do: global values, placement, the camera (if any), program
 // and date.

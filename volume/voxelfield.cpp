@@ -143,6 +143,19 @@ int voxel_allocate_field(voxelfield* volume, int dimensions, const ef_vector* si
   return -1;
 }
 
+void volume_take(voxelfield* volume, voxelfield* source) {
+  voxel_free_field(volume);
+  const voxelfield kept = *volume;
+  *volume = *source;
+  voxelfield_base_init(source);
+  volume->next = kept.next;
+  volume->linked = kept.linked;
+  volume->object = kept.object;
+  volume->vars = kept.vars;
+  std::copy_n(kept.name, sizeof kept.name, volume->name);
+  volume_vars_bind_metadata(volume);
+}
+
 // ---- Volumes ----
 
 // A size that leaves out x, y or z asks for the small default volume.

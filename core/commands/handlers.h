@@ -42,7 +42,11 @@ ZT_API int tcp_cmd_timer_add_cb(timer_entry* timer, double now);
 
 // process.cpp
 command_function tcp_cmd_spawnprocess, tcp_cmd_spawn_bgtask, tcp_cmd_varfromprocess, tcp_cmd_cechoprocess,
-    tcp_cmd_playaudio;
+    tcp_cmd_playaudio, tcp_cmd_file_view;
+
+// volume_files.cpp
+command_function tcp_cmd_load, tcp_cmd_merge, tcp_cmd_mergeclass, tcp_cmd_mergeroi, tcp_cmd_mergegrey,
+    tcp_cmd_load_slices, tcp_cmd_save, tcp_cmd_saveP5, tcp_cmd_saveclass, tcp_cmd_savegrey;
 
 // Both belong to control.cpp; IF, ELSE and TIME split and run their command with them.
 // Ends the first word at the cursor; `rest` receives what follows it, null when nothing does.

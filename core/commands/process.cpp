@@ -15,6 +15,7 @@
 #include "core/results.h"
 #include "core/vars.h"
 #include "net/server.h"
+#include "volume/file_access.h"
 
 namespace {
 
@@ -129,4 +130,15 @@ int tcp_cmd_playaudio(cmdentry* row, cmd_context* context, char* args) {
   if (started) forget_process(player);
   rc_set_int(context, started ? 0 : -1);
   return call.ok();
+}
+
+int tcp_cmd_file_view(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, "filename");
+  const auto path = call.next_word(2047);
+  if (call.answered()) return 0;
+  if (!path) return call.usage();
+  const bool shown = open_file_via_OS(path->c_str()) == 0;
+  rc_set_int(context, shown ? 0 : -1102);
+  return shown ? call.ok("File handed to OS viewer.") : call.fail("File not found or viewer error.");
 }

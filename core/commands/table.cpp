@@ -71,6 +71,18 @@ cmdentry commands[] = {
     {"SESSION_ADD", "Add a session entry ([flags] [user])", tcp_cmd_session_add},
     {"SESSION_SET", "Set current session parameters ([-opts])", tcp_cmd_session_set},
 
+    cmd_section("# loading and saving data"),
+    {"LOAD", "Load a volume file or a set of stacked images ([opts] filename)", tcp_cmd_load},
+    {"MERGE", "Merge a file into the current volume (filename)", tcp_cmd_merge},
+    {"MERGECLASS", "Merge a class file ([-oxasmM] filename)", tcp_cmd_mergeclass},
+    {"MERGEROI", "Merge a .roi file ([-oxasmM] class filename)", tcp_cmd_mergeroi},
+    {"MERGEGREY", "Merge a grey file ([-oxasmM] filename)", tcp_cmd_mergegrey},
+    {"LOAD_SLICES", "Load the slices of the current volume ([opts])", tcp_cmd_load_slices},
+    {"SAVE", "Save the current volume as a 3D32 file ([opts] filename)", tcp_cmd_save},
+    {"SAVEP5", "Save a stack of P5 images ([-f] [-s] filename)", tcp_cmd_saveP5},
+    {"SAVECLASS", "Save a CLASS file ([-i] filename)", tcp_cmd_saveclass},
+    {"SAVEGREY", "Save a GREY16 file ([-n] filename)", tcp_cmd_savegrey},
+
     cmd_section("# simple debugging IO"),
     {"CECHO", "Echo a comment to the console (text).", tcp_cmd_cecho},
     {"DEBUG", "Echo a comment standard error channel ([opts] text).", tcp_cmd_debug},
@@ -89,6 +101,7 @@ cmdentry commands[] = {
      tcp_cmd_varfromprocess},
     {"CECHOPROCESS", "CECHO output of an external process (commandline).", tcp_cmd_cechoprocess},
     {"PLAYAUDIO", "Play the given Mirel sound (soundname)", tcp_cmd_playaudio},
+    {"FILE_VIEW", "View a file via the OS registered applications (filename)", tcp_cmd_file_view},
     {},
 };
 

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr size_t block_bytes = 256 << 10;
-
 class progress {
  public:
   progress(const char* title, size_t total) {
@@ -47,14 +45,20 @@ bool read_at(int descriptor, char* buffer, size_t bytes, off_t offset) {
 
 }  // namespace
 
+bool stream_may_hold(FILE* stream, size_t bytes) {
+  off_t size = 0;
+  const off_t start = plain_position(stream, &size);
+  return start < 0 ? bytes <= INT64_MAX : size >= start && static_cast<size_t>(size - start) >= bytes;
+}
+
 bool read_blocks(FILE* stream, size_t element_size, size_t elements, const char* title,
                  const block_body& body) {
   const size_t block = block_bytes / element_size;
   const size_t blocks = (elements + block - 1) / block;
   const size_t bytes = elements * element_size;
+  if (!stream_may_hold(stream, bytes)) return false;
   off_t size = 0;
   const off_t start = plain_position(stream, &size);
-  if (start >= 0 && (size < start || static_cast<size_t>(size - start) < bytes)) return false;
 
   const progress bar(title, blocks);
   const scratch<char> buffers((start < 0 ? 1 : std::max(worker_count(), 1)) * block_bytes);

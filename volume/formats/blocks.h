@@ -5,8 +5,13 @@
 #include <cstdio>
 #include <functional>
 
+constexpr size_t block_bytes = 256 << 10;
+
 // Gets `count` elements, the first of which is number `first`, in a buffer of its own.
 using block_body = std::function<void(void* elements, size_t first, size_t count)>;
+
+// False when the rest of a plain file is shorter, or nothing can be that long: to ask before making room.
+bool stream_may_hold(FILE* stream, size_t bytes);
 
 // Hands all elements to the body, in any order and from several workers at once when the stream is a plain
 // file. False when the data ends early; of a plain file nothing was read then.

@@ -1,0 +1,12 @@
+// Saving a volume whose slices are still in files of their own, without loading it.
+#pragma once
+
+#include <cstdio>
+
+#include "volume/voxelfield.h"
+
+// What the metadata says about the size of those pictures. False when it does not.
+bool source_picture_size(const voxelfield& volume, int* width, int* height);
+// Writes the records of all slices. 1 when a slice could not be read, which is empty then; else 0 or a
+// file_result.
+int write_source_slices(FILE* stream, const voxelfield& volume, int width, int height);
