@@ -197,7 +197,7 @@ int extrafield_swap_simple(extrafield* field, int d1, int d2) {
 namespace {
 
 // Copies a field into planes in which dimensions `low` and `high` are exchanged. What lies below `low` moves
-// in one run; single elements move in tiles, so that both sides use whole cache lines.
+// in one run.
 class dimension_swap {
  public:
   dimension_swap(const extrafield& field, const field_shape& swapped, void** planes, int low, int high)
@@ -212,10 +212,10 @@ class dimension_swap {
         first_(std::min(low, field.plane_dimensions)),
         element_size_(field.element_size),
         run_(element_size_ * box_walk::count(size_, 0, first_)),
-        tile_(run_ < 64 ? 32 : 1),
         bytes_(field.plane_bytes * field.plane_count) {}
 
   void run() const {
+    if (first_ != low_) return copy_runs();  // whole planes
     switch (run_) {
       case 1:
         return copy_tiles<1>();
@@ -225,47 +225,55 @@ class dimension_swap {
         return copy_tiles<4>();
       case 8:
         return copy_tiles<8>();
+      case 12:
+        return copy_tiles<12>();
       default:
-        return copy_tiles<0>();
+        return copy_runs();
     }
   }
 
  private:
-  // A run of `Size` bytes, of run_ bytes when that is 0.
+  void copy_runs() const {
+    const size_t count = box_walk::count(size_, first_, dimensions_);
+    walk_box(size_, first_, dimensions_, 0, count, bytes_,
+             [&](const ef_vector& position, size_t) { memcpy(target(position), source(position), run_); });
+  }
+
+  // Single elements move in square tiles. Each row of a tile is read, and then written, at one go:
+  // neighbouring rows tend to lie so that they push each other out of the cache.
   template <size_t Size>
   void copy_tiles() const {
+    constexpr int32_t edge = Size == 1 ? 64 : 32;
     ef_vector tiles = size_;
-    tiles[low_] = (size_[low_] + tile_ - 1) / tile_;
-    tiles[high_] = (size_[high_] + tile_ - 1) / tile_;
+    tiles[low_] = (size_[low_] + edge - 1) / edge;
+    tiles[high_] = (size_[high_] + edge - 1) / edge;
     const size_t count = box_walk::count(tiles, first_, dimensions_);
-    walk_box(tiles, first_, dimensions_, 0, count, bytes_,
-             [&](const ef_vector& tile, size_t) { copy_tile<Size>(tile); });
-  }
-
-  template <size_t Size>
-  void copy_tile(ef_vector position) const {
-    const int32_t low = position[low_] * tile_, low_end = std::min(low + tile_, size_[low_]);
-    const int32_t high = position[high_] * tile_, high_end = std::min(high + tile_, size_[high_]);
-    // A tile of more than one run lies inside the planes along `low`.
-    const size_t source_step = from_.inner[low_] * element_size_;
-    const size_t target_step = to_.inner[low_] * element_size_;
-    char* rows[32];
-    position[low_] = high;
-    for (int32_t i = low; i < low_end; ++i) {
-      position[high_] = i;
-      rows[i - low] = address(to_, target_, position);
-    }
-    position[low_] = low;
-    for (int32_t j = high; j < high_end; ++j) {
-      position[high_] = j;
-      const char* source = address(from_, source_, position);
-      const size_t offset = (j - high) * target_step;
-      for (int32_t i = 0; i < low_end - low; ++i, source += source_step) {
-        memcpy(rows[i] + offset, source, Size ? Size : run_);
+    walk_box(tiles, first_, dimensions_, 0, count, bytes_, [&](ef_vector position, size_t) {
+      struct element {
+        char bytes[Size];
+      };
+      element tile[edge][edge];
+      const int32_t low = position[low_] *= edge, high = position[high_] *= edge;
+      const int32_t width = std::min(edge, size_[low_] - low), height = std::min(edge, size_[high_] - high);
+      for (int32_t j = 0; j < height; ++j) {
+        position[high_] = high + j;
+        memcpy(tile[j], source(position), width * Size);
       }
-    }
+      position[high_] = high;
+      for (int32_t i = 0; i < width; ++i) {
+        position[low_] = low + i;
+        auto* const row = reinterpret_cast<element*>(target(position));
+        for (int32_t j = 0; j < height; ++j) row[j] = tile[j][i];
+      }
+    });
   }
 
+  const char* source(const ef_vector& position) const { return address(from_, source_, position); }
+  // Where the element from a position of the source goes.
+  char* target(ef_vector position) const {
+    std::swap(position[low_], position[high_]);
+    return address(to_, target_, position);
+  }
   char* address(const field_layout& layout, void** planes, const ef_vector& position) const {
     return static_cast<char*>(planes[layout.plane(position)]) + layout.element(position) * element_size_;
   }
@@ -277,7 +285,6 @@ class dimension_swap {
   const ef_vector size_;
   const int dimensions_, first_;
   const size_t element_size_, run_;
-  const int32_t tile_;
   const size_t bytes_;
 };
 

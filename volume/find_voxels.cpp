@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <limits>
 #include <mutex>
 
 #include "core/command_line.h"
@@ -19,56 +20,64 @@ class voxel_tests {
  public:
   static constexpr size_t longest = 4096;  // voxels at a time
 
-  voxel_tests(const voxel_constraints& c, uint32_t set)
-      : grey_from_(static_cast<uint16_t>(c.grey_from)),
-        grey_range_(static_cast<uint16_t>(c.grey_to - c.grey_from)),
-        depth_from_(static_cast<uint8_t>(c.depth_from)),
-        depth_range_(static_cast<uint8_t>(c.depth_to - c.depth_from)) {
-    for (int i = 0; i < 256; ++i) accepted_[i] = (sets[i] & set) != 0;
-    const bool empty = c.grey_from > c.grey_to || c.depth_from > c.depth_to;
-    impossible_ = empty || !need("Norm", &grey_, c.grey_from == 0, c.grey_from == 0 && c.grey_to == 65535) ||
-                  !need("Depth", &depth_, c.depth_from == 0, c.depth_from == 0 && c.depth_to == 255) ||
-                  !need("Class", &classes_, accepted_[0],
-                        std::all_of(accepted_, accepted_ + 256, [](uint8_t a) { return a; }));
+  voxel_tests(const voxel_constraints& c, uint32_t set) {
+    // Mostly the classes are one run of numbers, which may go on from 255 at 0: a range like the others.
+    int runs = 0;
+    unsigned first = 0;
+    for (unsigned i = 0; i < 256; ++i) {
+      accepted_[i] = (sets[i] & set) != 0;
+      if (!accepted_[i] || sets[(i + 255) % 256] & set) continue;
+      first = i;
+      ++runs;
+    }
+    const unsigned last = first + static_cast<unsigned>(sets_number(set)) - 1;
+    class_table_ = runs > 1;
+    impossible_ = sets_number(set) == 0 || c.grey_from > c.grey_to || c.depth_from > c.depth_to ||
+                  !grey_.set("Norm", c.grey_from, c.grey_to, c.grey_from == 0) ||
+                  !depth_.set("Depth", c.depth_from, c.depth_to, c.depth_from == 0) ||
+                  !classes_.set("Class", first, last, accepted_[0]);
   }
   bool impossible() const { return impossible_; }
 
   // hits[i] becomes 1 or 0 for voxel first + i.
   void run(size_t first, size_t count, uint8_t* __restrict hits) const {
     memset(hits, 1, count);
-    if (grey_) {
-      const uint16_t* const grey = grey_ + first;
-      for (size_t i = 0; i < count; ++i)
-        hits[i] &= static_cast<uint16_t>(grey[i] - grey_from_) <= grey_range_;
-    }
-    if (depth_) {
-      const uint8_t* const depth = depth_ + first;
-      for (size_t i = 0; i < count; ++i)
-        hits[i] &= static_cast<uint8_t>(depth[i] - depth_from_) <= depth_range_;
-    }
-    if (classes_) {
-      const uint8_t* const classes = classes_ + first;
-      for (size_t i = 0; i < count; ++i) hits[i] &= accepted_[classes[i]];
+    grey_.run(first, count, hits);
+    depth_.run(first, count, hits);
+    if (!class_table_) {
+      classes_.run(first, count, hits);
+    } else if (classes_.data) {
+      for (size_t i = 0; i < count; ++i) hits[i] &= accepted_[classes_.data[first + i]];
     }
   }
 
  private:
-  // False when the field is missing and 0 does not pass.
   template <class T>
-  static bool need(const char* name, const T** data, bool zero_passes, bool all_pass) {
-    if (all_pass) return true;
-    const extrafield* const field = volume_getfield_checksize_defpath(name, element_type_of<T>);
-    if (!field) return zero_passes;
-    *data = field->plane<T>();
-    return true;
-  }
+  struct range_test {
+    const T* data = nullptr;  // null: nothing to test
+    T from = 0, extent = 0;
 
-  const uint16_t grey_from_, grey_range_;
-  const uint8_t depth_from_, depth_range_;
+    // False when the field is missing and 0 does not pass.
+    bool set(const char* name, unsigned lowest, unsigned highest, bool zero_passes) {
+      from = static_cast<T>(lowest);
+      extent = static_cast<T>(highest - lowest);
+      if (extent == std::numeric_limits<T>::max()) return true;
+      const extrafield* const field = volume_getfield_checksize_defpath(name, element_type_of<T>);
+      if (field) data = field->plane<T>();
+      return field || zero_passes;
+    }
+    void run(size_t first, size_t count, uint8_t* __restrict hits) const {
+      if (!data) return;
+      const T* const values = data + first;
+      const T low = from, range = extent;
+      for (size_t i = 0; i < count; ++i) hits[i] &= static_cast<T>(values[i] - low) <= range;
+    }
+  };
+
+  range_test<uint16_t> grey_;
+  range_test<uint8_t> depth_, classes_;
   uint8_t accepted_[256];
-  const uint16_t* grey_ = nullptr;
-  const uint8_t* depth_ = nullptr;
-  const uint8_t* classes_ = nullptr;
+  bool class_table_;
   bool impossible_;
 };
 

@@ -92,7 +92,7 @@ TEST_CASE("searches find what a plain loop finds") {
       {},           {1000, 1002, 0, 255}, {0, 65535, 255, 255}, {40000, 65535, 3, 8},
       {7, 7, 7, 7}, {65535, 65535, 0, 0},
   };
-  for (const std::string list : {"0-", "3,9-11", "200"}) {
+  for (const std::string list : {"0-", "3,9-11", "200", "!200"}) {
     std::string text = list;
     char* cursor = text.data();
     REQUIRE(parse_getset(&cursor, SET_SCRATCH) == 0);
