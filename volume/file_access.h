@@ -114,9 +114,11 @@ ZT_API int getmagic(const char* path);  // of the file as it is, packed or not
 ZT_API int getgzmagic(const char* path);
 ZT_API int getbz2magic(const char* path);
 
-// --- Filters: programs with their own argument vector (the first word is searched beside this program, then
-// along PATH), which take over the input descriptor. -1 when nothing could be started.
+// --- Filters: programs with their own argument vector (find_program looks for the first word beside this
+// program, else it is searched along PATH), which take over the input descriptor. -1 when nothing could be
+// started.
 
+std::vector<std::string> find_program(std::vector<std::string> arguments);
 int pipethrough(int input, const std::vector<std::string>& arguments);  // the read end of the output
 int pipeto(int input, const std::vector<std::string>& arguments);       // writes where this program writes
 // A descriptor that delivers the bytes and then the rest of the input.

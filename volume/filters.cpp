@@ -19,14 +19,6 @@ namespace {
 constexpr int log_system = LOG_SYS_LOADSAVE;
 constexpr int longest_chain = 16;  // a converter may yield its own type for ever
 
-// The converters are installed beside this program, which need not be on the PATH.
-std::vector<std::string> find_program(std::vector<std::string> arguments) {
-  const std::string beside = std::string(prog_path) + "/bin/" + arguments.at(0);
-  if (*prog_path && arguments[0].find('/') == std::string::npos && access(beside.c_str(), X_OK) == 0)
-    arguments[0] = beside;
-  return arguments;
-}
-
 bool start_filter(int input, const std::vector<std::string>& arguments, bool piped, child_process* child) {
   const bool started = spawn_process(find_program(arguments), {.pipe_out = piped, .in = input}, child);
   if (input > STDIN_FILENO) close(input);
@@ -80,6 +72,14 @@ bool viewer_shows(int type) {
 }
 
 }  // namespace
+
+// The converters are installed beside this program, which need not be on the PATH.
+std::vector<std::string> find_program(std::vector<std::string> arguments) {
+  const std::string beside = std::string(prog_path) + "/bin/" + arguments.at(0);
+  if (*prog_path && arguments[0].find('/') == std::string::npos && access(beside.c_str(), X_OK) == 0)
+    arguments[0] = beside;
+  return arguments;
+}
 
 int pipethrough(int input, const std::vector<std::string>& arguments) {
   child_process child;

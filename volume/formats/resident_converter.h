@@ -1,0 +1,40 @@
+// A converter program that stays, for lists of files: starting it costs more than most conversions.
+#pragma once
+
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/process.h"
+
+class resident_converter {
+ public:
+  // The program reads file names, each with a zero byte behind it, and answers each with a line that holds a
+  // number of bytes, then the bytes. It starts with the first file.
+  explicit resident_converter(std::vector<std::string> command) : command_(std::move(command)) {}
+  ~resident_converter() { stop(); }
+  resident_converter(const resident_converter&) = delete;
+  resident_converter& operator=(const resident_converter&) = delete;
+
+  // False when there is nothing: the program is missing, or cannot convert the file.
+  bool convert(const std::string& path, std::string& output);
+
+ private:
+  bool start();
+  void stop();
+
+  std::vector<std::string> command_;
+  child_process program_;
+  FILE *names_ = nullptr, *answers_ = nullptr;
+};
+
+// One for each worker that may need one.
+class converter_crew {
+ public:
+  explicit converter_crew(std::vector<std::string> command);
+  resident_converter& of_worker(int worker) { return *members_[worker]; }
+
+ private:
+  std::vector<std::unique_ptr<resident_converter>> members_;
+};
