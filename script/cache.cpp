@@ -14,7 +14,7 @@
 script_cache_entry* cacheroot = nullptr;
 
 static constexpr int cache_limit = 0x100000;  // bytes of stored text, beyond which unused scripts go
-static constexpr size_t largest_script = 64 * 1048576;  // a macro named "/dev/zero" ends here
+static constexpr size_t largest_script = size_t{64} << 20;  // a macro named "/dev/zero" ends here
 
 static std::optional<std::string> read_file(const std::string& path) {
   std::error_code error;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "core/environment.h"
 #include "script/encrypted.h"
 #include "script/script.h"
 
@@ -135,7 +136,7 @@ TEST_CASE("functions are found by their identifier") {
 
 namespace {
 
-std::string encrypt(const std::string& text, const cipher_block& key, const cipher_block& vector) {
+std::string encrypted(const std::string& text, const cipher_block& key, const cipher_block& vector) {
   unsigned char cipher[256];
   int body = 0, tail = 0;
   EVP_CIPHER_CTX* context = EVP_CIPHER_CTX_new();
@@ -157,8 +158,8 @@ std::string encrypt(const std::string& text, const cipher_block& key, const ciph
 
 TEST_CASE("an encrypted macro runs up to its first damaged line, and only with a key") {
   const macro_folder folder;
-  const std::string home = getenv("HOME") ? getenv("HOME") : "";
-  setenv("HOME", folder.path.c_str(), 1);
+  const char* const home = environment("HOME");
+  set_environment("HOME", folder.path.c_str());
   cipher_block key, vector;
   key.fill(0x5a);
   vector.fill(0xff);
@@ -169,8 +170,10 @@ TEST_CASE("an encrypted macro runs up to its first damaged line, and only with a
   const cipher_block second = {'w'};
   cipher_block third = second;
   third[15] = 1;
-  const std::string lines[] = {std::string("  one") + '\0', std::string(1, '\0'), std::string("in\0ner", 7)};
-  text += encrypt(lines[0], key, vector) + encrypt(lines[1], key, second) + encrypt(lines[2], key, third);
+  const std::string lines[] = {std::string("  one") + '\0', std::string(1, '\0'),
+                               std::string("in\0ner", 6) + '\0'};
+  text +=
+      encrypted(lines[0], key, vector) + encrypted(lines[1], key, second) + encrypted(lines[2], key, third);
   const auto name = folder.write("secret", text);
 
   CHECK_FALSE(script_open(name.c_str()));
@@ -181,5 +184,5 @@ TEST_CASE("an encrypted macro runs up to its first damaged line, and only with a
   CHECK(script->entry->flags == SCRIPT_ENCRYPTED);
   CHECK(stored_lines(script) == "plain|  one||");
   script_close(script);
-  setenv("HOME", home.c_str(), 1);
+  set_environment("HOME", home);
 }

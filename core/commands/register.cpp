@@ -163,7 +163,7 @@ binding_target read_target(command_call& call, const char* scopes, int* priority
   for (const auto& type : binding_types)
     if (type.letter == letter) target.type = &type;
   if (!target.type) call.invalid("type=m/k/i/c/e");
-  if (call.answered()) return target;
+  if (call.answered() || !target.type) return target;
 
   if (scope == 'g') {
     target.list = &(global_state.*target.type->global_list);
