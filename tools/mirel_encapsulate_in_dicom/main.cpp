@@ -1,0 +1,77 @@
+// Makes a DICOM object of a picture or a PDF document.
+//
+//   mirel_encapsulate_in_dicom -d file
+//
+// The patient and the study are those of the metadata on standard input, comment lines as in volume files.
+#include <memory>
+#include <regex>
+
+#include "tools/common/programs.h"
+#include "tools/common/tool.h"
+#include "volume/file_access.h"
+
+namespace {
+
+// Attributes that the new object shares with the pictures it was made from.
+bool is_shared(const std::string& tag) {
+  static const std::regex shared("0010,.*|0008,00[2359]0|0008,1030|0020,000d|0020,0010");
+  return std::regex_match(tag, shared);
+}
+
+std::vector<std::string> read_keys() {
+  static const std::regex attribute(R"(#?\s*Dicom/\((\w{4},\w{4})\)[^:\[]*:\t(.*))");
+  std::vector<std::string> keys;
+  char line[1024];
+  std::smatch part;
+  while (fgets_killcrnl(line, sizeof line, stdin)) {
+    const std::string text = line;
+    if (std::regex_match(text, part, attribute) && is_shared(part[1]))
+      keys.insert(keys.end(), {"-k", part[1].str() + "=" + part[2].str()});
+  }
+  return keys;
+}
+
+std::string first_bytes(const std::string& path) {
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "rb"), fclose);
+  if (!file) throw std::runtime_error("cannot open " + path);
+  std::string bytes(8, '\0');
+  bytes.resize(fread(bytes.data(), 1, bytes.size(), file.get()));
+  return bytes;
+}
+
+// Uncompressed, which every storage service takes.
+void write_bitmap(const std::string& path, const temporary_file& bitmap) {
+  const temporary_file picture;
+  run_program({"anytopnm", path}, {.out = picture.descriptor()});
+  run_program({"ppmtobmp", "-bpp=24", picture.path()}, {.out = bitmap.descriptor()});
+}
+
+void encapsulate(std::string path) {
+  if (path.starts_with('-')) path.insert(0, "./");
+  const std::string start = first_bytes(path);
+  const temporary_file object, bitmap;
+  std::vector<std::string> command;
+  if (start.starts_with("%PDF-")) {
+    command = {"pdf2dcm"};
+  } else {
+    write_bitmap(path, bitmap);
+    path = bitmap.path();
+    command = {"img2dcm", "-i", "BMP"};
+  }
+  const std::vector<std::string> keys = read_keys();
+  command.insert(command.end(), keys.begin(), keys.end());
+  command.insert(command.end(), {path, object.path()});
+  run_program(command);
+  const std::unique_ptr<FILE, int (*)(FILE*)> stream(fopen(object.path().c_str(), "rb"), fclose);
+  copy_stream(stream.get(), stdout);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  return run_tool("mirel_encapsulate_in_dicom", [&] {
+    if (argc != 3 || std::string(argv[1]) != "-d")
+      throw std::runtime_error("usage: mirel_encapsulate_in_dicom -d file");
+    encapsulate(argv[2]);
+  });
+}
