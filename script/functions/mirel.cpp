@@ -11,6 +11,7 @@
 #include "view/view.h"
 #include "volume/elements.h"
 #include "volume/field_access.h"
+#include "volume/formats/slices.h"
 #include "volume/placement.h"
 
 // A volume by name; the current one when it is missing or ".". The label is the message for one that does not
@@ -277,6 +278,23 @@ static constexpr func_callback getter = script_function<get_voxel<T, Field>, "x"
 template <class T, literal Field>
 static constexpr func_callback setter = script_function<set_voxel<T, Field>, "x", "y", "z", "val", no_volume>;
 
+// ---- Files ----
+
+// Loads the files that an array names. How many could not be loaded.
+static int32_t load_files(func_call& call, varentry* files) {
+  const var_scope* const members = files && files->has_scope() ? files->as_scope() : nullptr;
+  if (!members) {
+    call.fail("First argument must be an array.");
+    return 0;
+  }
+  std::vector<std::string> names;
+  for (int i = 0; i < members->count; ++i) {
+    const varentry* const entry = members->entries[i];
+    if (entry->type == VAR_STRING && entry->as_string()) names.emplace_back(entry->as_string());
+  }
+  return voxel_load_files(curview, names);
+}
+
 static const function_row rows[] = {
     {"getvoxelnorm", getter<uint16_t, "Norm">},
     {"setvoxelnorm", setter<uint16_t, "Norm">},
@@ -297,6 +315,7 @@ static const function_row rows[] = {
     {"HUunit", script_function<hu_unit, no_volume>},
     {"getturnmodename", script_function<turn_mode_name, "modenum">},
     {"getrecordmodename", script_function<record_mode_name, "recordmodenum">},
+    {"loadfiles", script_function<load_files, "">},
 };
 
 template <literal Function>

@@ -25,14 +25,15 @@ int seekable_input() {
 void convert(bool only_header) {
   tiff_stack stack(seekable_input());
   const std::vector<int64_t> sizes = stack.sizes();
+  const int64_t slices = sizes[2] * sizes[3] * sizes[4];
   if (only_header) {
+    if (slices > 1) printf("Dicom/(0028,0008)NumberOfFrames:\t%d\n", static_cast<int>(slices));
     if (stack.colour()) puts("Dicom/(0028,0004)PhotometricInterpretation:\tRGB");
     printf("Image/PNMSize:\t%d %d\n", static_cast<int>(sizes[0]), static_cast<int>(sizes[1]));
     return;
   }
   checked_count(sizes);
   std::vector<uint8_t> pixels;
-  const int64_t slices = sizes[2] * sizes[3] * sizes[4];
   volume_stream volume(sizes);
   double edges[3];
   std::string unit;

@@ -7,6 +7,8 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <string>
+#include <vector>
 
 #include "core/export.h"
 #include "volume/voxelfield.h"
@@ -64,3 +66,10 @@ ZT_API int voxel_load_pfl(const char* path, int mode);  // 1 when the file is no
 
 // Reads the volume's slices from the files that its metadata names. 0, or -1.
 ZT_API int voxel_load_slices(voxelfield* volume, int merge);
+
+// --- Files as a user names them.
+
+// Loads every file. Slices that belong together become volumes with all their voxels, sorted by where they
+// lie; a single slice file stands for all of its numbered series. How many could not be loaded, which is
+// logged.
+int voxel_load_files(view* where, const std::vector<std::string>& names);

@@ -1,0 +1,147 @@
+// Files as a user names them: whole volumes, and slices that become volumes.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <set>
+
+#include "core/log.h"
+#include "view/view.h"
+#include "volume/file_access.h"
+#include "volume/formats/series.h"
+#include "volume/formats/slices.h"
+#include "volume/reshape.h"
+#include "volume/volume_files.h"
+#include "volume/volume_list.h"
+
+namespace {
+
+// Slices, as far as their beginning tells: a file of several pictures is a volume of its own.
+bool is_slice_file(const std::string& path) {
+  int type = getmagic(path.c_str());
+  if (type == MAGIC_GZIP || type == MAGIC_BZIP2 || type == MAGIC_LZMA) {
+    int data;
+    type = getmagic_open_compressed(path.c_str(), &data);
+    if (data >= 0) close(data);
+  }
+  return type == MAGIC_16HL || type == MAGIC_FST || type == MAGIC_GIF || type == MAGIC_TIFF ||
+         (type >= MAGIC_PBM && type <= MAGIC_JPEG);
+}
+
+std::string flat(const std::vector<std::string>& names) {
+  std::string list;
+  for (const std::string& name : names) list += name + '\0';
+  return list;
+}
+
+std::vector<std::string> numbered_series(const std::string& first) {
+  int count = 0;
+  char* names;
+  voxel_numbered_names(first.c_str(), &count, &names);
+  std::vector<std::string> series;
+  for (const char* name = names; count > 0; --count, name += series.back().size() + 1)
+    series.emplace_back(name);
+  free(names);
+  return series;
+}
+
+// Patterns of the command line are sorted as texts, and put slice 10 before slice 2.
+void sort_by_number(std::vector<std::string>& names) {
+  if (!std::ranges::is_sorted(names)) return;
+  std::ranges::sort(
+      names, [](const std::string& a, const std::string& b) { return strverscmp(a.c_str(), b.c_str()) < 0; });
+}
+
+const char* text_of(const voxelfield& volume, const char* name) {
+  const char* text = nullptr;
+  volume_metadata_get_var_byname_old(volume.metadata, name, &text);
+  return text ? text : "";
+}
+
+std::string stack_name(const slice_stack& stack) {
+  const voxelfield& first = *stack.members[0].volume;
+  std::string name = text_of(first, "Dicom/(0008,103e)*");
+  if (name.empty()) {
+    name = text_of(first, "Data/Path");
+    name.erase(0, name.rfind('/') + 1);
+  }
+  std::ranges::replace(name, '/', '_');  // which parts the names in field paths
+  return name;
+}
+
+// The volume with all its voxels; null when memory is short or no slice could be read.
+voxelfield* make_volume(const slice_stack& stack) {
+  const int group = get_voxelfield_maxgroup() + 1;
+  const std::string name = stack_name(stack);
+  for (const auto& [volume, z, time] : stack.members) {
+    volume->group = group;
+    volume->grouppos = {{0, 0, z, time, 0, 0, 0, 0}};
+  }
+  if (voxelfield_joingroup(name.c_str(), group, group) != 0) {
+    std::vector<voxelfield*> left;
+    for (const auto& member : stack.members) left.push_back(member.volume);
+    volumes_destroy(left);
+    return nullptr;
+  }
+  if (voxel_load_slices(curvoxelfield, 0) == 0) return curvoxelfield;
+  voxelfield_destroy(curvoxelfield);
+  return nullptr;
+}
+
+bool load_volume(view* where, const std::string& path) {
+  return voxel_load_autodetect(nullptr, where, path.c_str(), 0, LOAD_NEW) >= 0;
+}
+
+// Sorts out what is no slice, and makes volumes of the others. A file of several pictures is loaded when it
+// was named, not when its number happens to follow.
+void load_slice_files(view* where, const std::vector<std::string>& paths, const std::set<std::string>& named,
+                      std::vector<std::string>* failed) {
+  const std::string names = flat(paths);
+  slice_file* files;
+  const int count = voxel_make_placeholders(names.c_str(), static_cast<int>(paths.size()), &files);
+  std::vector<voxelfield*> placeholders, others;
+  for (int i = 0; i < count; ++i) {
+    const bool picture = *text_of(*files[i].volume, "Image/PNMSize");
+    const bool several = atoi(text_of(*files[i].volume, "Dicom/(0028,0008)*")) > 1;
+    (picture && !several ? placeholders : others).push_back(files[i].volume);
+    const bool wanted = several && named.contains(files[i].path);
+    if (!picture || (wanted && !load_volume(where, files[i].path))) failed->push_back(files[i].path);
+  }
+  for (int i = std::max(count, 0); i < static_cast<int>(paths.size()); ++i) failed->push_back(paths[i]);
+  free(files);
+
+  const std::vector<slice_stack> stacks = arrange_slices(placeholders, &others);
+  volumes_destroy(others);
+  voxelfield* largest = nullptr;
+  for (const slice_stack& stack : stacks) {
+    const std::string first = text_of(*stack.members[0].volume, "Data/Path");
+    voxelfield* const volume = make_volume(stack);
+    if (!volume)
+      failed->push_back(first);
+    else if (!largest || volume->mult[7] > largest->mult[7])
+      largest = volume;
+  }
+  if (!largest) return;
+  voxelfield_set_by_vf(largest);  // not the survey pictures that many series begin with
+  if (where) view_getfromvars(where);
+}
+
+}  // namespace
+
+int voxel_load_files(view* where, const std::vector<std::string>& names) {
+  std::vector<std::string> slices, failed;
+  for (const std::string& name : names) {
+    if (is_slice_file(name))
+      slices.push_back(name);
+    else if (!load_volume(where, name))
+      failed.push_back(name);
+  }
+  const std::set<std::string> named(slices.begin(), slices.end());
+  if (slices.size() == 1) slices = numbered_series(slices[0]);
+  sort_by_number(slices);
+  if (!slices.empty()) load_slice_files(where, slices, named, &failed);
+  for (const std::string& name : failed)
+    debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "Cannot load %s\n", name.c_str());
+  return static_cast<int>(failed.size());
+}
