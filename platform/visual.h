@@ -1,0 +1,27 @@
+// What is behind a visual; for the files of this folder.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/ggi.h"
+
+struct ggi_rectangle {
+  int left = 0, top = 0, right = 0, bottom = 0;  // right and bottom lie outside
+};
+
+struct ggi_visual {
+  gii_source* input = nullptr;
+  int width = 0, height = 0;
+  std::vector<ggi_pixel> pixels;
+  ggi_rectangle clip;
+  ggi_pixel foreground = 0xffffff, background = 0;
+  // What the window manager was told.
+  std::string title, icon_title;
+  int x = 0, y = 0;
+  int order = 0;
+  bool iconified = false, maximized = false;
+
+  ggi_pixel* at(int column, int row) { return &pixels[column + size_t(row) * width]; }
+  const ggi_pixel* at(int column, int row) const { return &pixels[column + size_t(row) * width]; }
+};
