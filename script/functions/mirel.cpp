@@ -1,6 +1,7 @@
 // $root.func.mirel: voxels, placement, grey scale and metadata of volumes.
 
 #include <cmath>
+#include <cstring>
 
 #include "core/global_state.h"
 #include "core/log.h"
@@ -280,7 +281,7 @@ static constexpr func_callback setter = script_function<set_voxel<T, Field>, "x"
 
 // ---- Files ----
 
-// Loads the files that an array names. How many could not be loaded.
+// Loads the files that $argv names, of which number 0 is the script. How many could not be loaded.
 static int32_t load_files(func_call& call, varentry* files) {
   const var_scope* const members = files && files->has_scope() ? files->as_scope() : nullptr;
   if (!members) {
@@ -290,7 +291,8 @@ static int32_t load_files(func_call& call, varentry* files) {
   std::vector<std::string> names;
   for (int i = 0; i < members->count; ++i) {
     const varentry* const entry = members->entries[i];
-    if (entry->type == VAR_STRING && entry->as_string()) names.emplace_back(entry->as_string());
+    if (entry->type == VAR_STRING && entry->as_string() && strcmp(entry->name, "0") != 0)
+      names.emplace_back(entry->as_string());
   }
   return voxel_load_files(curview, names);
 }

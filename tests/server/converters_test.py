@@ -1,0 +1,206 @@
+"""The converter programs, fed with files of other programs' formats."""
+
+import os
+import pathlib
+import struct
+import subprocess
+import sys
+import tempfile
+import time
+import zlib
+
+from zemtal_server import TIMEOUT, check, free_port
+
+programs = pathlib.Path(sys.argv[1]).resolve().parent
+VALUES = [7 * i - 50 for i in range(24)]
+SIZES = (2, 3, 4)
+
+
+def run(program, path, *arguments):
+    with open(path, "rb") as file:
+        return subprocess.run([programs / program, *arguments], stdin=file, capture_output=True, timeout=TIMEOUT)
+
+
+class Volume:
+    """What a converter wrote: sizes, metadata, and the values that its rescaling leads back to."""
+
+    def __init__(self, program, path):
+        result = run(program, path)
+        check(result.returncode == 0, f"{path}: {result.stderr}")
+        header, data = result.stdout.split(b"\n\n", 1)
+        lines = header.decode("latin-1").split("\n")
+        self.sizes = tuple(int(size) for size in lines[2 if lines[0] == "nD32" else 1].split())
+        self.metadata = dict(line.split(":\t") for line in lines if ":\t" in line)
+        slope = float(self.metadata.get("Dicom/(0028,1053)RescaleSlope", 1))
+        intercept = float(self.metadata.get("Dicom/(0028,1052)RescaleIntercept", 0))
+        self.values = [(record >> 16) * slope + intercept for (record,) in struct.iter_unpack("<I", data)]
+
+    def numbers(self, key):
+        return [float(number) for number in self.metadata[key].split()]
+
+
+def close(a, b, tolerance):
+    return len(a) == len(b) and all(abs(x - y) <= tolerance for x, y in zip(a, b))
+
+
+def nifti(code, kind, values, order="<", sizes=SIZES, slope=0.0, magic=b"n+1\0"):
+    """Turned by 90 degrees: x runs to the front, y to the left, z up."""
+    header = bytearray(348)
+    bits = 8 * struct.calcsize("<" + kind)
+    fields = [(0, "i", [348]), (40, "8h", [len(sizes), *sizes, *[1] * (7 - len(sizes))]), (70, "2h", [code, bits]),
+              (76, "4f", [1, 0.5, 2, 3]), (108, "3f", [352, slope, 10]), (123, "B", [2]), (254, "h", [1]),
+              (280, "12f", [0, -2, 0, 11, 0.5, 0, 0, 22, 0, 0, 3, 33]), (344, "4s", [magic])]
+    for offset, form, numbers in fields:
+        struct.pack_into(order + form, header, offset, *numbers)
+    return bytes(header), struct.pack(f"{order}{len(values)}{kind}", *values)
+
+
+def test_nifti(folder):
+    for code, kind, order in ((4, "h", "<"), (4, "h", ">"), (8, "i", "<"), (16, "f", ">"), (64, "d", "<")):
+        header, data = nifti(code, kind, VALUES, order, slope=0.5)
+        (folder / "a.nii").write_bytes(header + bytes(4) + data)
+        volume = Volume("mirel_analyze_to_3d32", folder / "a.nii")
+        check(volume.sizes == SIZES, f"{volume.sizes}")
+        check(volume.values == [0.5 * value + 10 for value in VALUES], f"{kind}{order}: {volume.values}")
+        # World axes here run to the left, to the back and up.
+        check(volume.numbers("Image/TurnMatrix") == [0, -1, 0, 1, 0, 0, 0, 0, 1], f"{volume.metadata}")
+        check(volume.numbers("Image/Offset") == [-11, -22, 33], f"{volume.metadata}")
+        check(volume.numbers("Image/Scale") == [0.5, 2, 3], f"{volume.metadata}")
+
+    fractions = [value / 7 for value in VALUES]
+    header, data = nifti(16, "f", fractions, sizes=(2, 3, 2, 2))
+    (folder / "a.nii").write_bytes(header + bytes(4) + data)
+    volume = Volume("mirel_analyze_to_3d32", folder / "a.nii")
+    check(volume.sizes == (2, 3, 2, 2) and close(volume.values, fractions, 0.0003), f"{volume.values}")
+
+    header, data = nifti(4, "h", VALUES, magic=b"ni1\0")
+    (folder / "pair.hdr").write_bytes(header)
+    (folder / "pair.img").write_bytes(bytes(352) + data)
+    check(Volume("mirel_analyze_to_3d32", folder / "pair.hdr").values == VALUES, "two files")
+
+
+def test_metaimage(folder):
+    header = ("ObjectType = Image\nNDims = 3\nBinaryDataByteOrderMSB = {}\nCompressedData = {}\n"
+              "TransformMatrix = 0 1 0 -1 0 0 0 0 1\nOffset = 1 2 3\nElementSpacing = 0.5 0.25 2\n"
+              "DimSize = 2 3 4\nElementType = MET_SHORT\nElementDataFile = {}\n")
+    data = struct.pack("<24h", *VALUES)
+    (folder / "one.raw").write_bytes(data)
+    for slice_number in range(4):
+        (folder / f"part{slice_number + 7:02}.raw").write_bytes(data[12 * slice_number:][:12])
+    for form, content in ((("False", "False", "LOCAL"), data),
+                          (("True", "True", "LOCAL"), zlib.compress(struct.pack(">24h", *VALUES))),
+                          (("False", "False", "one.raw"), b""), (("False", "False", "part%02d.raw 7 10 1"), b"")):
+        (folder / "a.mhd").write_bytes(header.format(*form).encode() + content)
+        volume = Volume("mirel_itk_to_3d32", folder / "a.mhd")
+        check(volume.sizes == SIZES and volume.values == VALUES, f"{form}: {volume.values}")
+        check(volume.numbers("Image/TurnMatrix") == [0, 1, 0, -1, 0, 0, 0, 0, 1], f"{volume.metadata}")
+        check(volume.numbers("Image/Offset") == [1, 2, 3], f"{volume.metadata}")
+
+
+def tiff(pages, tags=()):
+    """Pages of 2 x 3 pixels with 16 bits, and further tags for the first of them."""
+    data, pointer = b"II*\0" + bytes(4), 4
+    for number, pixels in enumerate(pages):
+        strip = len(data)
+        data += struct.pack("<6H", *pixels)
+        entries = [(256, 4, 1, 2), (257, 4, 1, 3), (258, 3, 1, 16), (259, 3, 1, 1), (262, 3, 1, 1),
+                   (273, 4, 1, strip), (277, 3, 1, 1), (278, 4, 1, 3), (279, 4, 1, 12)]
+        for tag, kind, content in tags if number == 0 else ():
+            entries.append((tag, kind, len(content) // (8 if kind == 5 else 1), len(data)))
+            data += content + bytes(len(content) % 2)
+        data = data[:pointer] + struct.pack("<I", len(data)) + data[pointer + 4:]
+        data += struct.pack("<H", len(entries)) + b"".join(struct.pack("<HHII", *entry) for entry in sorted(entries))
+        pointer = len(data)
+        data += bytes(4)
+    return data
+
+
+def test_tiff(folder):
+    pages = [[100 * page + i for i in range(6)] for page in range(4)]
+    (folder / "a.tif").write_bytes(tiff(pages))
+    volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+    check(volume.sizes == (2, 3, 4) and volume.values == sum(pages, []), f"{volume.values}")
+
+    # A comment says that two channels alternate.
+    comment = b"images=4\nchannels=2\nslices=2\nunit=micron\nspacing=1.5\n\0"
+    resolution = struct.pack("<2I", 4, 1)
+    (folder / "a.tif").write_bytes(tiff(pages, [(270, 2, comment), (282, 5, resolution), (283, 5, resolution)]))
+    volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+    check(volume.sizes == (2, 3, 2, 2) and volume.values == sum((pages[i] for i in (0, 2, 1, 3)), []), "channels")
+    check(volume.numbers("Image/Scale") == [0.25, 0.25, 1.5], f"{volume.metadata}")
+
+    # A microscope's block: two slices at two times, edges in metres.
+    block = struct.pack("<2I8i3d", 0x400494C, 64, 2, 3, 2, 1, 2, 1, 0, 0, 1e-7, 2e-7, 5e-7)
+    (folder / "a.lsm").write_bytes(tiff(pages, [(34412, 1, block)]))
+    volume = Volume("mirel_lsm_to_3d32", folder / "a.lsm")
+    check(volume.sizes == (2, 3, 2, 1, 2) and volume.values == sum(pages, []), f"{volume.sizes}")
+    check(close(volume.numbers("Image/Scale"), [0.1, 0.2, 0.5], 1e-9), f"{volume.metadata}")
+
+
+def test_slice_files(folder):
+    picture = b"FIELD\nNorm\nU16 2\n2\n2 1\n4\n\1\2\3\4\nENDFIELD\n"
+    capsule = b"FIELD\nFileCapsule\nU8 1\n1\n5\n5\n%PDF-\nENDFIELD\n"
+    for content, expected in ((picture, b"P5\n2 1\n65535\n\1\2\3\4"), (picture + capsule, b"%PDF-")):
+        (folder / "a.fst").write_bytes(b"MIREL_FST\n" + content)
+        check(run("mirel_FST_extract", folder / "a.fst").stdout == expected, f"{expected}")
+    (folder / "a.ppm").write_bytes(b"P6\n# Image/Number:\t5\n# made by hand\n2 # wide\n1 255\n123456")
+    expected = b"# Image/Number:\t5\nDicom/(0028,0004)PhotometricInterpretation:\tRGB\nImage/PNMSize:\t2 1\n"
+    check(run("mirel_pnm_header", folder / "a.ppm").stdout == expected, "comments and size")
+
+
+def test_damaged(folder):
+    """Files that end early or lie about their sizes: a message and an error, and at once."""
+    header, data = nifti(4, "h", VALUES)
+    huge, _ = nifti(4, "h", VALUES, sizes=(32767,) * 7)
+    negative, _ = nifti(4, "h", VALUES, sizes=(2, -3, 4))
+    for program, content in (("mirel_analyze_to_3d32", header + bytes(4) + data[:-1]),
+                             ("mirel_analyze_to_3d32", header[:200]), ("mirel_analyze_to_3d32", huge + data),
+                             ("mirel_analyze_to_3d32", negative + bytes(4) + data),
+                             ("mirel_itk_to_3d32", b"ObjectType = Image\nDimSize = 99999 99999 99999\n"
+                              b"ElementType = MET_SHORT\nElementDataFile = LOCAL\n1"),
+                             ("mirel_itk_to_3d32", b"ObjectType = Image\nDimSize = 2 2\nElementType = MET_SHORT\n"
+                              b"ElementDataFile = /dev/zero\n"),
+                             ("mirel_lsm_to_3d32", tiff([range(6)])[:30]),
+                             ("mirel_dicom_to_P5", bytes(128) + b"DICM" + b"\2\0\0\0UL\4\0\xff\xff\xff\xff"),
+                             ("mirel_FST_extract", b"MIREL_FST\nFIELD\nNorm\nU16 2\n2\n9 9\n162\n12")):
+        (folder / "damaged").write_bytes(content)
+        result = run(program, folder / "damaged")
+        check(result.returncode == 1 and result.stderr, f"{program}: {result}")
+
+
+def test_storage(folder):
+    """A picture becomes a DICOM object with the patient's name and arrives at a storage service."""
+    (folder / "a.ppm").write_bytes(b"P6\n2 1\n255\n\1\2\3\4\5\6")
+    patient = b"# Dicom/(0010,0010)PatientName:\tDoe^Jane\n# View/Zoom:\t1\n"
+    made = subprocess.run([programs / "mirel_encapsulate_in_dicom", "-d", folder / "a.ppm"], input=patient,
+                          capture_output=True, timeout=TIMEOUT)
+    check(made.returncode == 0, f"{made.stderr}")
+    (folder / "a.dcm").write_bytes(made.stdout)
+    port = free_port()
+    (folder / "in").mkdir()
+    with subprocess.Popen(["storescp", "-od", folder / "in", str(port)], stdout=subprocess.DEVNULL,
+                          stderr=subprocess.DEVNULL) as service:
+        try:
+            deadline = time.monotonic() + TIMEOUT
+            while time.monotonic() < deadline:
+                sent = subprocess.run([programs / "mirel_store", f"dcmstore://US@127.0.0.1:{port}/THEM"],
+                                      input=made.stdout, capture_output=True, timeout=TIMEOUT)
+                if sent.returncode == 0:
+                    break
+                time.sleep(0.05)
+            check(sent.returncode == 0, f"{sent.stderr}")
+        finally:
+            service.kill()
+    (arrived,) = (folder / "in").iterdir()
+    check(b"Doe^Jane" in arrived.read_bytes(), "the patient's name")
+    check(run("mirel_dicom_to_P5", arrived).stdout == b"P6\n2 1\n255\n\1\2\3\4\5\6", "the picture")
+    refused = subprocess.run([programs / "mirel_store", "dcmstore://-x:1/a", folder / "a.dcm"], capture_output=True,
+                             timeout=TIMEOUT)
+    check(refused.returncode == 1, "a host that looks like an option")
+
+
+for name, test in list(globals().items()):
+    if name.startswith("test_"):
+        with tempfile.TemporaryDirectory() as directory:
+            test(pathlib.Path(directory))
+            print(name)

@@ -1,0 +1,137 @@
+"""Files of DICOM series, named on the command line, become volumes: right values, places and order."""
+
+import pathlib
+import random
+import subprocess
+import sys
+import tempfile
+
+import dicom
+from volumes import greys, numbers, rescaled, size, value
+from zemtal_server import Server, check
+
+program = sys.argv[1]
+WIDTH, HEIGHT = 6, 5
+
+
+def stored(x, y, z, time=0):
+    return 100 * z + 10 * y + x + 1000 * time
+
+
+def picture(z, time=0):
+    return [stored(x, y, z, time) for y in range(HEIGHT) for x in range(WIDTH)]
+
+
+def volume(slices):
+    return [number for z in slices for number in picture(z)]
+
+
+def write_slice(path, z, offset=0, time=0, normal=(0.0, 0.0, 2.5), **attributes):
+    """Slice z of a stack, whose pixels are lower by an offset."""
+    place = [round(-20 + z * step, 6) for step in normal]
+    attributes = {"g0020_0032": place, "g0020_0037": [1.0, 0, 0, 0, 1, 0], "g0028_0030": [0.75, 0.5],
+                  "g0020_0013": z, "g0008_0060": "MR"} | attributes
+    pixels = [pixel - offset for pixel in picture(z, time)]
+    dicom.write(path, pixels, WIDTH, HEIGHT, f"{abs(hash(str(path)))}", signed=offset > 0, **attributes)
+
+
+def convert(path, *command):
+    """Replaces the file by another form of itself."""
+    subprocess.run([command[0], *command[1:], path, f"{path}.new"], check=True, capture_output=True)
+    pathlib.Path(f"{path}.new").rename(path)
+
+
+def test_forms(folder):
+    """The same slices in every form, signed or not, their names in another order than their places."""
+    forms = [None, ["dcmconv", "+ti"], ["dcmconv", "+tb"], ["dcmcrle"], ["dcmcjpeg", "+e1"], ["dcmcjpls"],
+             ["gzip"]]
+    order = list(range(7))
+    random.Random(1).shuffle(order)
+    for number, form in enumerate(forms):
+        for offset in (0, 300):
+            series = folder / f"{number}-{offset}"
+            series.mkdir()
+            for name, z in enumerate(order):
+                path = series / f"IM{name}.dcm"
+                write_slice(path, z, offset, g0028_1052=-24.0, g0028_1053=2.0)
+                if form == ["gzip"]:
+                    subprocess.run(["gzip", path], check=True)
+                elif form:
+                    convert(path, *form)
+            with Server(program, *sorted(str(path) for path in series.iterdir())) as server:
+                line = server.line()
+                check(size(line) == (WIDTH, HEIGHT, 7), f"{form}: {size(line)}")
+                expected = [2.0 * (pixel - offset) - 24 for pixel in volume(range(7))]
+                check(rescaled(line, folder / "grey") == expected, f"{form} {offset}: values")
+                place = numbers(line, *(f"$root.vol[current].{part}" for part in
+                                        ("scale.x", "scale.y", "scale.z", "offset.x", "offset.z")))
+                check(place == [0.5, 0.75, 2.5, -20, -20], f"{form}: {place}")
+
+
+def test_gap_and_copies(folder):
+    """A missing slice leaves a gap, a slice that is there twice counts once."""
+    for z in (0, 1, 2, 4, 5):
+        write_slice(folder / f"{z}.dcm", z)
+    (folder / "copy.dcm").write_bytes((folder / "2.dcm").read_bytes())
+    with Server(program, *sorted(str(path) for path in folder.iterdir())) as server:
+        line = server.line()
+        check(size(line) == (WIDTH, HEIGHT, 6), f"{size(line)}")
+        expected = volume(range(3)) + [0] * WIDTH * HEIGHT + volume((4, 5))
+        check(greys(line, folder / "grey") == expected, "values")
+        check(numbers(line, "$root.vol[current].scale.z") == [2.5], "spacing")
+
+
+def test_oblique(folder):
+    """Spacing is measured along the normal of tilted slices."""
+    for z in range(4):
+        write_slice(folder / f"{z}.dcm", z, normal=(0.0, -1.8, 2.4), g0020_0037=[1.0, 0, 0, 0, 0.8, 0.6])
+    with Server(program, *(str(folder / f"{z}.dcm") for z in (2, 3, 0, 1))) as server:
+        line = server.line()
+        check(greys(line, folder / "grey") == volume(range(4)), "order")
+        check(abs(numbers(line, "$root.vol[current].scale.z")[0] - 3) < 1e-5, "spacing")
+
+
+def test_several_times_and_series(folder):
+    """Pictures of the same places at several times are one volume; other series and other files are apart."""
+    for time in range(2):
+        for z in range(3):
+            write_slice(folder / f"a{time}{z}.dcm", z, time=time, g0018_1060=float(100 * time))
+    write_slice(folder / "b.dcm", 9, g0020_000e="1.2.77")
+    (folder / "c.txt").write_text("no picture")
+    with Server(program, *sorted(str(path) for path in folder.iterdir())) as server:
+        line = server.line()
+        sizes = [value(line, f"$root.vol[current].size[{d}]") for d in range(4)]
+        check(sizes == ["6", "5", "3", "2"], f"{sizes}")
+        last = f'$root.func.mirel.getfield(".", "Norm", {WIDTH - 1}, {HEIGHT - 1}, 2, 1)'
+        check(numbers(line, last) == [stored(WIDTH - 1, HEIGHT - 1, 2, 1)], "the second time")
+        check("Cannot load " + str(folder / "c.txt") in server.error_text(), "the text file is reported")
+
+
+def test_frames(folder):
+    """A file of several frames is a volume by itself."""
+    dicom.write(folder / "frames.dcm", volume(range(4)), WIDTH, HEIGHT, 1, g0028_0008=4, g0018_0050=3.0,
+                g0028_0030=[0.75, 0.5])
+    convert(folder / "frames.dcm", "dcmcrle")
+    with Server(program) as server:
+        line = server.line()
+        check(line.command(f"LOAD {folder}/frames.dcm") == ["303 O.K. File loaded."], "LOAD")
+        check(greys(line, folder / "grey") == volume(range(4)), "values")
+        scale = numbers(line, *(f"$root.vol[current].scale.{axis}" for axis in "xyz"))
+        check(scale == [0.5, 0.75, 3], f"{scale}")
+
+
+def test_differing_scales(folder):
+    """Slices that scale their pixels differently, as counts of decays do, are made equal."""
+    for z in range(3):
+        write_slice(folder / f"{z}.dcm", z, g0028_1052=0.0, g0028_1053=float(z + 1))
+    with Server(program, *(str(folder / f"{z}.dcm") for z in range(3))) as server:
+        expected = [(z + 1) * pixel for z in range(3) for pixel in picture(z)]
+        found = rescaled(server.line(), folder / "grey")
+        check(max(abs(a - b) for a, b in zip(found, expected)) <= 1.5, "values")
+
+
+for name, test in list(globals().items()):
+    if name.startswith("test_"):
+        with tempfile.TemporaryDirectory() as directory:
+            test(pathlib.Path(directory))
+            print(name)

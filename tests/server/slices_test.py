@@ -1,0 +1,108 @@
+"""Stacks of slice files: saved, loaded again, and from the pictures of other programs."""
+
+import pathlib
+import subprocess
+import sys
+import tempfile
+
+from volumes import greys, numbers, size, value
+from zemtal_server import Server, check
+
+program = sys.argv[1]
+WIDTH, HEIGHT, DEPTH = 5, 4, 3
+RECORDS = b"".join(bytes([z + 1, y + 1, x, 16 * z + y]) for z in range(DEPTH) for y in range(HEIGHT)
+                   for x in range(WIDTH))
+GREYS = [RECORDS[i + 2] + 256 * RECORDS[i + 3] for i in range(0, len(RECORDS), 4)]
+
+
+def write_volume(path, **metadata):
+    lines = "".join(f"{key}:\t{text}\n" for key, text in metadata.items())
+    path.write_bytes(f"3D32\n{WIDTH} {HEIGHT} {DEPTH}\n{lines}\n".encode() + RECORDS)
+
+
+def expect(line, *commands):
+    for command, reply in commands:
+        answer = line.command(command)
+        check(answer == [reply], f"{command}: {answer}")
+
+
+def voxel(line, field, x, y, z):
+    return int(value(line, f"$root.func.mirel.getvoxel{field}({x},{y},{z})"))
+
+
+def test_saved_stacks(folder):
+    """Both forms keep the grey values and the place; the second one classes and depths, too."""
+    write_volume(folder / "volume.3d32", **{"Image/Scale": "0.5 0.25 2", "Image/Physicalsize": "0.5 0.25 2",
+                                            "Image/PhysicalsizeUnit": "mm", "Image/Offset": "1 2 3"})
+    with Server(program, str(folder / "volume.3d32")) as server:
+        line = server.line()
+        expect(line, (f"SAVEP5 {folder}/s008.pgm", "301 O.K."), (f"SAVEP5 -f {folder}/f1.fst", "301 O.K."),
+               (f'SAVEP5 -s "|cat >> {folder}/all"', "301 O.K."),
+               (f"SAVEP5 {folder}/missing/a.pgm", "504 Error: Error saving stack."),
+               ("SAVEP5 /dev/full", "504 Error: Error saving stack."))
+    names = sorted(path.name for path in folder.iterdir())
+    check(names == ["all", "f1.fst", "f2.fst", "f3.fst", "s008.pgm", "s009.pgm", "s010.pgm", "volume.3d32"],
+          f"{names}")
+    check((folder / "all").read_bytes().count(b"P5\n") == DEPTH, "every slice went through the command")
+    pgm = subprocess.run(["pamfile", folder / "s009.pgm"], capture_output=True, check=True).stdout
+    check(b"PGM raw, 5 by 4  maxval 65535" in pgm, f"{pgm}")
+
+    for first in ("s008.pgm", "f1.fst"):
+        with Server(program, str(folder / first)) as server:
+            line = server.line()
+            check(greys(line, folder / "grey") == GREYS, f"{first}: values")
+            place = numbers(line, *(f"$root.vol[current].{part}" for part in
+                                    ("scale.x", "scale.y", "scale.z", "offset.x", "offset.y", "offset.z")))
+            check(place == [0.5, 0.25, 2, 1, 2, 3], f"{first}: {place}")
+            if first == "f1.fst":
+                check(voxel(line, "class", 1, 2, 1) == 3 and voxel(line, "depth", 1, 2, 1) == 2, "classes")
+
+
+def test_pictures(folder):
+    """Numbered pictures of several formats; the tenth comes after the ninth."""
+    for number in range(1, 12):
+        pixels = bytes(10 * number + i for i in range(6))
+        pgm = b"P5\n3 2\n255\n" + pixels
+        for ending, command in (("png", ["pnmtopng"]), ("jpg", ["cjpeg", "-quality", "100"]),
+                                ("gif", ["pamtogif"]), ("tif", ["pamtotiff"]), ("pgm", ["cat"])):
+            picture = subprocess.run(command, input=pgm, capture_output=True, check=True).stdout
+            (folder / f"s{number}.{ending}").write_bytes(picture)
+    for ending in ("png", "jpg", "gif", "tif", "pgm"):
+        files = sorted(str(path) for path in folder.glob(f"s*.{ending}"))
+        for arguments in (files, files[:1]):
+            with Server(program, *arguments) as server:
+                line = server.line()
+                check(size(line) == (3, 2, 11), f"{ending}: {size(line)}")
+                scale = 1 if ending == "tif" else 257
+                check(voxel(line, "norm", 1, 1, 9) == scale * 104, f"{ending}: {voxel(line, 'norm', 1, 1, 9)}")
+
+
+def test_placeholders(folder):
+    """LOAD makes a volume of one voxel for every file of a list; LOAD_SLICES fetches the picture."""
+    for number in (1, 2, 4):
+        (folder / f"a{number}.pgm").write_bytes(b"P5\n# Image/Offset:\t1 2 3\n2 2\n65535\n" + bytes(range(8)))
+    (folder / "list").write_text(f"MIREL_PFL\n# two\n\n{folder}/a4.pgm\n{folder}/a1.pgm\n")
+    with Server(program) as server:
+        line = server.line()
+        name, flags = "$root.vol[current].name", "$root.vol[current].flags"
+        expect(line, (f"LOAD {folder}/a1.pgm", "303 O.K. File loaded."))
+        check(value(line, name) == "_FN_0001", "the series ends before the gap")
+        expect(line, (f"LOAD {folder}/list", "303 O.K. File loaded."))
+        path = '$root.func.mirel.meta.get(".", "Data/Path")'
+        check(value(line, path) == f"{folder}/a1.pgm" and size(line) == (1, 1, 1), value(line, path))
+        check(int(value(line, flags)) & 0x20000, "not loaded")
+        expect(line, ("LOAD_SLICES", "303 O.K. Slices loaded."))
+        check(size(line) == (2, 2, 1) and greys(line, folder / "grey") == [1, 515, 1029, 1543], "slice")
+        check(numbers(line, "$root.vol[current].offset.z", flags) == [3, 0], "place and flags")
+
+        # Nothing to load from any more.
+        expect(line, (f"LOAD {folder}/list", "303 O.K. File loaded."))
+        (folder / "a1.pgm").unlink()
+        expect(line, ("LOAD_SLICES", "504 Error: Error loading slices."))
+
+
+for name, test in list(globals().items()):
+    if name.startswith("test_"):
+        with tempfile.TemporaryDirectory() as directory:
+            test(pathlib.Path(directory))
+            print(name)
