@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "core/export.h"
 #include "volume/index_vector.h"
@@ -71,6 +72,27 @@ ZT_API int volume_metadata_parseslicevecstringptr(char** cursor, ef_vector* slic
 // Splits "name:<tab>value" or "name[slices]:<tab>value" in place. A name that starts with "+" continues an
 // earlier value. 1 for any other line, which becomes the value of "Unparseable".
 ZT_API int volume_metadata_parse_comment(char* line, char** name, char** value, ef_vector* slice);
+// Stores the lines of a file's header. Long texts come in many lines, so a text is stored when it is
+// complete: at the next one, or when the reader ends.
+class metadata_lines {
+ public:
+  explicit metadata_lines(volume_metadata* store) : store_(store) {}
+  ~metadata_lines() { finish(); }
+  metadata_lines(const metadata_lines&) = delete;
+  metadata_lines& operator=(const metadata_lines&) = delete;
+
+  // Changes the line. Null, or the text of one that is no metadata.
+  const char* add(char* line);
+  void finish();
+
+ private:
+  volume_metadata* store_;
+  bool has_text_ = false;
+  bool continues_ = false;  // what the store holds already
+  std::string name_;
+  std::string text_;
+  ef_vector slice_;
+};
 ZT_API void volume_metadata_dump_vars(const volume_metadata* store);  // to the log
 
 // What happens to volumes happens to their metadata; 1 when a store or a dimension is none.

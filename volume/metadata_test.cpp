@@ -142,6 +142,21 @@ TEST_CASE("metadata lines") {
   }
 }
 
+TEST_CASE("a header's lines, long texts in several") {
+  const std::string lines[] = {"# A:\tone",       "# +A:\t two", "# +A:\t three", "# B[0]:\tx", "# +A:\t!",
+                               "# +B[1]:\tother", "# +B[0]:\ty", "# no colon",    "",           "# A[2]:\tz"};
+  metadata m;
+  std::string rubbish;
+  {
+    metadata_lines reader(&m.store);
+    for (std::string line : lines) {
+      if (const char* text = reader.add(line.data())) rubbish += text + std::string("|");
+    }
+  }
+  CHECK(m.text() == "A[*]=one two three! A[2]=z B[0]=xy B[1]=other");
+  CHECK(rubbish == "no colon||");
+}
+
 TEST_CASE("slice selectors") {
   const struct {
     std::string text;

@@ -87,6 +87,32 @@ int volume_metadata_parse_comment(char* line, char** name, char** value, ef_vect
   return 0;
 }
 
+const char* metadata_lines::add(char* line) {
+  char* name = nullptr;
+  char* text = nullptr;
+  ef_vector slice;
+  if (volume_metadata_parse_comment(line, &name, &text, &slice) != 0) return text;
+  const bool continues = *name == '+';
+  if (continues) ++name;
+  if (!continues || !has_text_ || name_ != name || slice_ != slice) {
+    finish();
+    has_text_ = true;
+    continues_ = continues;
+    name_ = name;
+    slice_ = slice;
+  }
+  text_ += text;
+  return nullptr;
+}
+
+void metadata_lines::finish() {
+  if (!has_text_) return;
+  const auto store = continues_ ? volume_metadata_addto_var : volume_metadata_set_var;
+  store(store_, name_.c_str(), text_.c_str(), &slice_);
+  has_text_ = false;
+  text_.clear();
+}
+
 int read_number_list(const char* text, std::span<double> numbers) {
   char* cursor = const_cast<char*>(text);  // only read
   int count = 0;
