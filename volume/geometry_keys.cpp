@@ -37,10 +37,12 @@ static void remove_part_along(double* v, const double* direction) {
 }
 
 static void orthonormalize(double* rows) {
-  for (int i = 0; i < 3; ++i) {
-    for (int k = 0; k < i; ++k) remove_part_along(rows + 3 * i, rows + 3 * k);
-    normalize(rows + 3 * i);
-  }
+  normalize(rows);
+  remove_part_along(rows + 3, rows);
+  normalize(rows + 3);
+  remove_part_along(rows + 6, rows);
+  remove_part_along(rows + 6, rows + 3);
+  normalize(rows + 6);
 }
 
 static bool is_rotation(const double* rows) {
@@ -70,6 +72,11 @@ static bool read_numbers(const char* text, double (&numbers)[Size]) {
   }
   std::copy_n(read, Size, numbers);
   return true;
+}
+
+template <size_t Size>
+static void write_word(const char* word, char (&to)[Size]) {
+  snprintf(to, Size, "%s", word);
 }
 
 static std::string text_of(const char* separator, const double* numbers, int count) {
@@ -150,8 +157,8 @@ void dicom_geometry::read_spacing() {
     }
     // Spacing in the patient says so even when it is incomplete.
     if (count == 2 || (!*plane.frame_of_reference && text(plane.attribute))) {
-      strcpy(store_.physicalsize_unit, "mm");
-      strcpy(store_.physicalsize_for, plane.frame_of_reference);
+      write_word("mm", store_.physicalsize_unit);
+      write_word(plane.frame_of_reference, store_.physicalsize_for);
     }
   }
   for (const char* attribute : {"(0018,0050)", "(0018,0088)"}) {  // slice thickness, better: distance
@@ -222,7 +229,7 @@ const char* dicom_geometry::grey_unit() const {
 void dicom_geometry::read_greys() {
   numbers("(0028,1052)", {&store_.hu_offset, 1});
   numbers("(0028,1053)", {&store_.hu_factor, 1});
-  strcpy(store_.hu_unit, grey_unit());
+  write_word(grey_unit(), store_.hu_unit);
   for (const char* attribute : {"(0028,1054)", "(0054,1001)"}) read_word(text(attribute), store_.hu_unit);
 
   const char* interpretation = text("(0028,0004)");

@@ -83,11 +83,11 @@ static bool expand_var(volume_metadata_var& var, int dimension, int first, int e
     }
   }
   expanded.count = static_cast<int>(count);
+  restore_order(expanded);
   take_texts(values_of(expanded));
   drop_texts(old);
-  free(var.values);
-  var = expanded;
-  restore_order(var);
+  std::swap(var, expanded);
+  free(expanded.values);
   return true;
 }
 

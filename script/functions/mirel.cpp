@@ -247,15 +247,14 @@ static varentry* get_metadata_by_number(func_call& call, voxelfield* volume, int
   return result;
 }
 
-// The messages count their arguments from different ones.
-template <auto Store, literal Function, literal NamePosition, literal ValuePosition>
+template <auto Store, literal Function, literal NoName, literal NoText>
 static std::optional<int32_t> store_metadata(voxelfield* volume, varentry* name, varentry* value,
                                              varentry* selector) {
   ef_vector slices;
   if (!text_of(name)) {
-    log_error(Function.text, ("Argument " + NamePosition + " must be a metadata name.").text);
+    log_error(Function.text, NoName.text);
   } else if (!text_of(value)) {
-    log_error(Function.text, ("Argument " + ValuePosition + " must be a string (value).").text);
+    log_error(Function.text, NoText.text);
   } else if (read_slices(Function.text, selector, &slices)) {
     return Store(volume->metadata, text_of(name), text_of(value), &slices);
   }
@@ -320,18 +319,21 @@ static const function_row rows[] = {
     {"loadfiles", script_function<load_files, "">},
 };
 
-template <literal Function>
-static constexpr auto no_volume_for = "func.mirel.meta." + Function + ": Voxelfield not found.";
-
+// The messages count their arguments from different ones.
 static const function_row metadata_rows[] = {
-    {"get", script_function<get_metadata, no_volume_for<"get">, "metadata name argument must be a string.",
-                            "matchnumber", "", "exactmatch">},
-    {"get_bynum", script_function<get_metadata_by_number, no_volume_for<"get_bynum">, "num", "subnum">},
-    {"set", script_function<store_metadata<volume_metadata_set_var, "set", "2", "3">, no_volume_for<"set">,
-                            "", "", "">},
-    {"addto", script_function<store_metadata<volume_metadata_addto_var, "addto", "1", "2">,
-                              no_volume_for<"addto">, "", "", "">},
-    {"delete", script_function<delete_metadata, no_volume_for<"delete">, "">},
+    {"get", script_function<get_metadata, "func.mirel.meta.get: Voxelfield not found.",
+                            "metadata name argument must be a string.", "matchnumber", "", "exactmatch">},
+    {"get_bynum", script_function<get_metadata_by_number, "func.mirel.meta.get_bynum: Voxelfield not found.",
+                                  "num", "subnum">},
+    {"set",
+     script_function<store_metadata<volume_metadata_set_var, "set", "Argument 2 must be a metadata name.",
+                                    "Argument 3 must be a string (value).">,
+                     "func.mirel.meta.set: Voxelfield not found.", "", "", "">},
+    {"addto",
+     script_function<store_metadata<volume_metadata_addto_var, "addto", "Argument 1 must be a metadata name.",
+                                    "Argument 2 must be a string (value).">,
+                     "func.mirel.meta.addto: Voxelfield not found.", "", "", "">},
+    {"delete", script_function<delete_metadata, "func.mirel.meta.delete: Voxelfield not found.", "">},
 };
 
 varentry* functions_mirel_init(var_scope* func) {
