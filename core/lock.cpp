@@ -1,5 +1,7 @@
 #include "core/lock.h"
 
+#include <chrono>
+
 fair_recursive_lock& command_lock() {
   static fair_recursive_lock lock;
   return lock;
@@ -35,6 +37,12 @@ void fair_recursive_lock::reclaim(int depth) {
   if (depth > 0) acquire(depth);
 }
 
+// Being woken takes longer than most commands do: wait awake for as long as a few of them.
+static void watch(const std::atomic<bool>& flag) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(200);
+  while (!flag && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+}
+
 void fair_recursive_lock::acquire(int depth) {
   const auto self = std::this_thread::get_id();
   std::unique_lock guard(mutex_);
@@ -45,7 +53,11 @@ void fair_recursive_lock::acquire(int depth) {
     (last_ ? last_->next : first_) = &me;
     last_ = &me;
     contended_.store(true, std::memory_order_relaxed);
-    me.woken.wait(guard, [&] { return me.owns; });
+    guard.unlock();
+    watch(me.owns);
+    guard.lock();
+    me.asleep = true;
+    me.woken.wait(guard, [&] { return me.owns.load(); });
   }
   owner_.store(self, std::memory_order_relaxed);
   depth_ = depth;
@@ -66,5 +78,5 @@ void fair_recursive_lock::hand_over() {
     contended_.store(false, std::memory_order_relaxed);
   }
   next->owns = true;
-  next->woken.notify_one();
+  if (next->asleep) next->woken.notify_one();
 }

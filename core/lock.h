@@ -25,7 +25,8 @@ class fair_recursive_lock {
  private:
   struct waiter {
     std::condition_variable woken;
-    bool owns = false;
+    std::atomic<bool> owns = false;
+    bool asleep = false;
     waiter* next = nullptr;
   };
   void acquire(int depth);

@@ -1,6 +1,7 @@
 #include "net/run_line.h"
 
 #include <cstring>
+#include <ctime>
 
 #include "core/command.h"
 #include "core/command_line.h"
@@ -10,14 +11,19 @@
 #include "gui/event_loop.h"
 #include "net/server.h"
 
-using std::chrono::steady_clock;
-
-constexpr auto longest_turn = std::chrono::microseconds(200);  // while others wait
+constexpr int longest_turn = 256;  // lines, while others wait
 constexpr size_t most_collected = 1 << 17;
+
+// Changes every few milliseconds. Asking costs next to nothing, unlike an exact clock.
+static long clock_tick() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  return now.tv_nsec;
+}
 
 command_batch::command_batch(tcp_connection* connection) : connection_(connection) {
   command_lock().lock();
-  taken_ = steady_clock::now();
+  taken_at_ = clock_tick();
 }
 
 command_batch::~command_batch() {
@@ -28,12 +34,15 @@ command_batch::~command_batch() {
 
 void command_batch::pause_if_needed() {
   const bool much_output = connection_->out.size() > most_collected;
-  if (!much_output && (!command_lock().contended() || steady_clock::now() - taken_ < longest_turn)) return;
+  const bool others_turn =
+      command_lock().contended() && (++lines_ > longest_turn || clock_tick() != taken_at_);
+  if (!much_output && !others_turn) return;
   {
     const command_lock_break others_first;
     if (much_output) tcp_flush(connection_);
   }
-  taken_ = steady_clock::now();
+  lines_ = 0;
+  taken_at_ = clock_tick();
 }
 
 int command_batch::run(cmd_context* context, std::string_view line) {

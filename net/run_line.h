@@ -1,7 +1,6 @@
 // Runs the command lines that clients send.
 #pragma once
 
-#include <chrono>
 #include <string_view>
 
 struct cmd_context;
@@ -24,5 +23,6 @@ class command_batch {
   void pause_if_needed();
 
   tcp_connection* connection_;
-  std::chrono::steady_clock::time_point taken_;
+  int lines_ = 0;  // run since others began to wait
+  long taken_at_;  // clock tick
 };

@@ -21,6 +21,7 @@
 #include "net/resolve.h"
 
 using namespace std::chrono_literals;
+using std::chrono::steady_clock;
 
 namespace {
 
@@ -30,7 +31,8 @@ constexpr size_t most_unsent = 256 << 20;       // that one command may leave be
 constexpr size_t most_kept_capacity = 1 << 20;  // of an empty output buffer
 constexpr auto linger = 1s;                     // for what a client still sends when its connection is closed
 constexpr auto reply_patience = 2s;             // at exit, for the last replies
-constexpr auto stop_patience = 5s;              // then for connections that are busy
+constexpr auto longest_watch = 50us;
+constexpr auto stop_patience = 5s;  // then for connections that are busy
 
 void close_socket(int& socket) {
   if (socket >= 0) close(socket);
@@ -130,13 +132,42 @@ bool unlink_connection(tcp_server& server, const tcp_connection* connection) {
   return false;
 }
 
+// Going to sleep and being woken takes longer than a short command. So one connection at a time watches for a
+// moment whether its client goes on at once.
+class input_watch {
+ public:
+  // Is there input within a second?
+  bool wait(pollfd& waiting) {
+    if (sees_input(waiting)) return true;
+    const auto start = steady_clock::now();
+    const bool found = poll(&waiting, 1, tick_ms) > 0;
+    quick_ = found && steady_clock::now() - start < longest_watch;
+    return found;
+  }
+
+ private:
+  bool sees_input(pollfd& waiting) {
+    static std::atomic<bool> taken = false;
+    if (!quick_ || taken.exchange(true)) return false;
+    const auto start = steady_clock::now();
+    do {
+      std::this_thread::yield();  // the client may need this processor
+      quick_ = poll(&waiting, 1, 0) > 0;
+    } while (!quick_ && steady_clock::now() - start < longest_watch);
+    taken = false;
+    return quick_;
+  }
+
+  bool quick_ = false;
+};
+
 // One round of a connection: a tick, then what has come within a second.
-void serve_once(tcp_connection* connection) {
+void serve_once(tcp_connection* connection, input_watch& watch) {
   if (connection->type & CONN_TICKS) connection->handler(connection, CONN_TICKS);
   if (!tcp_flush(connection)) return;
   const bool wants_data = connection->type & CONN_DATA;
   pollfd waiting = {connection->socket, static_cast<short>(wants_data ? POLLIN : 0), 0};
-  if (poll(&waiting, 1, tick_ms) <= 0) return;
+  if (!watch.wait(waiting)) return;
   if (wants_data) {
     connection->handler(connection, CONN_DATA);
     tcp_flush(connection);
@@ -147,7 +178,8 @@ void serve_once(tcp_connection* connection) {
 
 void serve(tcp_connection* connection) {
   try {
-    while (!(connection->flags & CONN_CLOSE)) serve_once(connection);
+    input_watch watch;
+    while (!(connection->flags & CONN_CLOSE)) serve_once(connection, watch);
   } catch (const std::exception& error) {
     debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: Connection on fd %d ended: %s.\n", connection->socket,
                  error.what());
