@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <string>
@@ -13,7 +14,9 @@
 #include "tests/support/captured.h"
 #include "view/view.h"
 #include "volume/field_testing.h"
+#include "volume/placement.h"
 #include "volume/sets.h"
+#include "volume/volume_testing.h"
 
 namespace {
 
@@ -245,6 +248,34 @@ TEST_CASE("lists of classes") {
     CHECK(std::string(cursor) == c.rest);
   }
   sets_init();
+}
+
+TEST_CASE("world axes stand for those of the current volume") {
+  const volume_world world;
+  voxelfield* const volume = make_volume("turned", sizes(2, 3, 4));
+  const double turn[9] = {0, -1, 0, 1, 0, 0, 0, 0, 1};  // x leads to -y, y to x
+  std::copy_n(turn, 9, volume->turn);
+  volume->scale[1] = 5;
+  voxel_make_matrix(volume);
+  const struct {
+    std::string text;
+    uint32_t constraints, bits;
+  } cases[] = {{"gx", 0, 0xc},   {"x+g", 0, 0x4}, {"gy+", 0, 0x2}, {"gy-", 1, 0x1},
+               {"gz-", 0, 0x20}, {"xyg", 0, 0xf}, {"xyg", 2, 99}};
+  for (const auto& c : cases) {
+    CAPTURE(c.text);
+    std::string text = c.text;
+    char* cursor = text.data();
+    uint32_t bits = 99;
+    CHECK((parse_getaxisset(&cursor, &bits, c.constraints) == 0) == (c.bits != 99));
+    CHECK(bits == c.bits);
+  }
+  int axis = 9;
+  std::string text = "gYgt";
+  char* cursor = text.data();
+  CHECK(parse_getaxis2(&cursor, &axis) == 0);
+  CHECK(axis == 0);
+  CHECK(parse_getaxis2(&cursor, &axis) == 1);
 }
 
 TEST_CASE("single axes, types and colours") {

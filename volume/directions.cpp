@@ -15,8 +15,9 @@ static constexpr double degree = M_PI / 180;
 
 void vec_init() {
   for (int i = 0; i < azimuths * elevations; ++i) {
+    const int row = i / azimuths;
     const double azimuth = i % azimuths * degree;
-    const double elevation = (i / azimuths - 90) * degree;
+    const double elevation = (row - 90) * degree;
     const double direction[] = {std::cos(azimuth) * std::cos(elevation),
                                 std::sin(azimuth) * std::cos(elevation), std::sin(elevation)};
     for (int k = 0; k < 3; ++k) polartab[i][k] = static_cast<int32_t>(direction[k] * 4096);

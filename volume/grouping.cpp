@@ -151,10 +151,10 @@ int voxelfield_split_meta_vector(const char* name, int lowest, int highest, cons
 int voxelfield_group_renumber(int lowest, int highest, int first, int last) {
   const std::vector<member> members = members_of(lowest, highest, nullptr, KEY_TEXT);
   if (last < first || highest < lowest) return -1;
-  std::vector<int> groups;
-  for (const member& each : members) groups.push_back(each.volume->group);
+  std::vector<int> groups(members.size());
+  std::ranges::transform(members, groups.begin(), [](const member& each) { return each.volume->group; });
   std::ranges::sort(groups);
-  groups.erase(std::ranges::unique(groups).begin(), groups.end());
+  groups.erase(std::unique(groups.begin(), groups.end()), groups.end());
   for (const member& each : members) {
     const auto rank = std::ranges::lower_bound(groups, each.volume->group) - groups.begin();
     each.volume->group = static_cast<int>(std::min<int64_t>(int64_t{first} + rank, last));
@@ -174,8 +174,8 @@ int voxelfield_sort_meta(const char* name, int lowest, int highest, int mode, co
   std::vector<member> members = members_of(lowest, highest, name, mode);
   if (members.empty()) return 1;
   sort_by_key(&members, mode, marker);
-  std::vector<voxelfield*> order;
-  for (const member& each : members) order.push_back(each.volume);
+  std::vector<voxelfield*> order(members.size());
+  std::ranges::transform(members, order.begin(), &member::volume);
   for (voxelfield* volume = voxelfieldroot; volume; volume = volume->next) {
     if (volume->group < lowest || volume->group > highest) order.push_back(volume);
   }
@@ -307,8 +307,8 @@ int voxel_autojoin_on_time() {
       return true;
     });
     std::ranges::stable_sort(series, [](const auto& a, const auto& b) { return a.first > b.first; });
-    std::vector<voxelfield*> volumes;
-    for (const auto& [time, volume] : series) volumes.push_back(volume);
+    std::vector<voxelfield*> volumes(series.size());
+    std::ranges::transform(series, volumes.begin(), [](const auto& each) { return each.second; });
     const std::span others = std::span(volumes).subspan(1);
     for (const voxelfield* volume : others) {
       debug_printf(LOG_SYS_VOLUME, LOG_SEV_JUNK, "Join with %s.\n", volume->name);

@@ -57,7 +57,7 @@ int volume_move(voxelfield* volume, const double* vector) {
 }
 
 // The voxel that lies at the centre stays there.
-static void turn_about(voxelfield* volume, const double* centre, const double* turn) {
+void volume_turn_by(voxelfield* volume, const double* centre, const double* turn) {
   double inverse[9], from_origin[3], voxel[3], turned[9], moved[3];
   matrix_invert(volume->v2w, inverse);
   for (int i = 0; i < 3; ++i) from_origin[i] = centre[i] - volume->offset[i];
@@ -72,7 +72,7 @@ static void turn_about(voxelfield* volume, const double* centre, const double* t
 int volume_turn(voxelfield* volume, const double* centre, double a, double b, double c) {
   double turn[9];
   matrix_make_turnmatrix(a, b, c, turn);
-  turn_about(volume, centre, turn);
+  volume_turn_by(volume, centre, turn);
   return 0;
 }
 

@@ -15,6 +15,7 @@ ZT_API int volume_checkclip(voxelfield* volume);
 ZT_API int voxelfield_checkphysicalsize(voxelfield* volume);
 ZT_API int volume_move(voxelfield* volume, const double* vector);
 ZT_API int volume_turn(voxelfield* volume, const double* centre, double a, double b, double c);
+void volume_turn_by(voxelfield* volume, const double* centre, const double* matrix);
 
 ZT_API void mat_get_turnmat(const char* axis, double angle, double* matrix);
 ZT_API int matrix_make_turnmatrix(double a, double b, double c, double* matrix);

@@ -144,7 +144,8 @@ TEST_CASE("codes of directions") {
   // Each table entry leads back to itself, but for rounding to the degree below.
   int strayed = 0;
   for (int i = 360; i < 180 * 360; ++i) {
-    const double azimuth = (i % 360 + 0.5) * M_PI / 180, elevation = (i / 360 - 89.5) * M_PI / 180;
+    const int step = i / 360;
+    const double azimuth = (i % 360 + 0.5) * M_PI / 180, elevation = (step - 89.5) * M_PI / 180;
     const double vector[] = {std::cos(azimuth) * std::cos(elevation), std::sin(azimuth) * std::cos(elevation),
                              std::sin(elevation)};
     int index;

@@ -28,8 +28,9 @@ static voxelfield* make_marked(const ef_vector& size) {
 // origin of -1 along x stands for a new voxel.
 static size_t misplaced(voxelfield* volume, const std::function<ef_vector(ef_vector)>& origin) {
   size_t wrong = 0;
-  for (const auto& [name, fill] : {std::pair("Norm", 0), {"Class", 0}, {"Depth", 1}}) {
-    const extrafield& field = *field_of(volume, name);
+  for (const std::string name : {"Norm", "Class", "Depth"}) {
+    const extrafield& field = *field_of(volume, name.c_str());
+    const int fill = name == "Depth";
     wrong += field.size != volume->size;
     each_position(volume->size, [&](const ef_vector& position) {
       const ef_vector from = origin(position);
@@ -147,7 +148,7 @@ TEST_CASE("scaling by an integer") {
         CHECK(greys(volume) == (up ? c.up : c.down));
         const double edge = up ? 6.0 / c.factor : 6.0 * c.factor;
         CHECK(volume->scale[c.axis] == doctest::Approx(edge));
-        CHECK(volume->v2w[4 * c.axis] == doctest::Approx(edge));
+        CHECK(volume->v2w[size_t{4} * c.axis] == doctest::Approx(edge));
         CHECK(volume->metadata->physicalsize[c.axis] == doctest::Approx(edge));
       }
     }

@@ -11,8 +11,8 @@ static constexpr double degree = M_PI / 180;
 void mat_get_turnmat(const char* axis, double angle, double* matrix) {
   for (int i = 0; i < 9; ++i) matrix[i] = i % 4 == 0;
   // Rows and columns that the rotation mixes.
-  const int first = axis[0] == 'x' ? 1 : 0;
-  const int second = axis[0] == 'z' ? 1 : 2;
+  const size_t first = axis[0] == 'x' ? 1 : 0;
+  const size_t second = axis[0] == 'z' ? 1 : 2;
   if (axis[0] < 'x' || axis[0] > 'z') return;
   matrix[4 * first] = matrix[4 * second] = std::cos(angle);
   matrix[3 * first + second] = std::sin(angle);

@@ -67,7 +67,7 @@ void clip_max_written(varentry* entry) {
 // ---- The array ----
 
 using vector = double[3];
-vector& row(double (&matrix)[9], int i) { return *reinterpret_cast<vector*>(matrix + 3 * i); }
+vector& row(double (&matrix)[9], size_t i) { return *reinterpret_cast<vector*>(matrix + 3 * i); }
 
 var_scope* volume_array(const char* message) {
   const varentry* array = rootscope ? var_var_find_inscope(rootscope, "vol") : nullptr;

@@ -221,6 +221,7 @@ int voxelfield_destroy(voxelfield* volume) {
     debug_printf(LOG_SYS_VOLUME, LOG_SEV_DEBUG, "No voxelfield left to destroy.\n");
     return 1;
   }
+  if (!volume) return 1;
   voxelfield* const follower = volume->next;
   if (!list_unlink(&voxelfieldroot, volume)) return 1;
   if (curvoxelfield == volume) curvoxelfield = follower ? follower : voxelfieldroot;

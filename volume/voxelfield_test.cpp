@@ -31,12 +31,12 @@ TEST_CASE("a new volume") {
   CHECK(volume->orientation[8] == -1);
   CHECK(strlen(volume->series_uid) > 0);
   CHECK(strcmp(volume->series_uid, volume->FrameOfReference) != 0);
-  for (const auto& [name, value] : {std::pair("Norm", 0), {"Class", 0}, {"Depth", 1}}) {
-    CAPTURE(std::string(name));
-    const extrafield* const field = field_of(curvoxelfield, name);
+  for (const std::string name : {"Norm", "Class", "Depth"}) {
+    CAPTURE(name);
+    const extrafield* const field = field_of(curvoxelfield, name.c_str());
     REQUIRE(field);
     CHECK(field->plane_count == 2);
-    CHECK(holds_only(field, value));
+    CHECK(holds_only(field, name == "Depth"));
   }
 }
 
