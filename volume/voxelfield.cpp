@@ -33,6 +33,11 @@ void voxelfield_base_init(voxelfield* record) {
 // ---- Data parts ----
 
 bool volume_set_size(voxelfield* volume, const ef_vector& size) {
+  int64_t products[8], product = 1;
+  for (int i = 0; i < 8; ++i) {
+    if (__builtin_mul_overflow(product, size[i], &product)) return false;
+    products[i] = product;
+  }
   auto* const rows = static_cast<size_t*>(malloc(size[1] * sizeof(size_t)));
   auto* const slices = static_cast<size_t*>(malloc(size[2] * sizeof(size_t)));
   if (!rows || !slices) {
@@ -46,8 +51,7 @@ bool volume_set_size(voxelfield* volume, const ef_vector& size) {
   volume->sliceoffs = slices;
   volume->size = size;
   volume->clip = {ef_vector_null, size};
-  int64_t product = 1;
-  for (int i = 0; i < 8; ++i) volume->mult[i] = product *= size[i];
+  std::copy_n(products, 8, volume->mult);
   for (int y = 0; y < size[1]; ++y) rows[y] = y * static_cast<size_t>(volume->mult[0]);
   for (int z = 0; z < size[2]; ++z) slices[z] = z * static_cast<size_t>(volume->mult[1]);
   return true;
