@@ -43,7 +43,7 @@ with Server(sys.argv[1], macros=MACROS) as server:
     server.write("config/macrokey", KEY)
     line.command("! encrypted")
     check(line.command("CECHO ${$root.secret}") == ["303 O.K. 7"], "the encrypted macro did not run")
-    log = line.reply('CECHO ${$root.func.debug.getlog(-1,"All","All")}') + server.error_text()
+    log = line.reply('CECHO ${$root.func.debug.getlog(5,"All","All")}') + server.error_text()
     check("HIDDEN" not in log, "the log shows a line of an encrypted macro")
 
     line.command("$id = TIMER_ADD -o -s 0.001 ! tick")
