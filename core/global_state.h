@@ -10,6 +10,7 @@
 constexpr uint32_t module_interface_tag = 0x77ed27b5;
 
 struct auth_session;
+struct font;
 
 struct state {
   uint32_t interface_tag = module_interface_tag;  // first: every module compares it
@@ -43,6 +44,7 @@ struct state {
   char hostname[256] = "MIREL_UNKNOWN";
   char domainname[256] = "";
   auth_session* session = nullptr;  // the default session
+  font* text_font = nullptr;        // for views without a font of their own
 
   uint32_t volume_list_changes = 0;  // the change channel "CH_VOLLIST"
   uint32_t volume_data_changes = 0;  // the change channel "CH_VOLDATA"

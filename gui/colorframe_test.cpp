@@ -1,7 +1,6 @@
 #include "gui/colorframe.h"
 
 #include <doctest/doctest.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -9,6 +8,7 @@
 #include <string>
 
 #include "platform/gii.h"
+#include "tests/support/temporary_file.h"
 
 namespace {
 
@@ -43,28 +43,6 @@ std::string text_of(const ggi_colorframe* frame) {
     text += color.r ? static_cast<char>(color.a ? letter : tolower(letter)) : '.';
   }
   return text;
-}
-
-class temporary_file {
- public:
-  explicit temporary_file(const std::string& content = "") {
-    const int descriptor = mkstemp(path);
-    CHECK(write(descriptor, content.data(), content.size()) == static_cast<ssize_t>(content.size()));
-    close(descriptor);
-  }
-  ~temporary_file() { unlink(path); }
-  temporary_file(const temporary_file&) = delete;
-  temporary_file& operator=(const temporary_file&) = delete;
-
-  char path[32] = "/tmp/zemtal-picture-XXXXXX";
-};
-
-std::string shell_output(const std::string& command) {
-  std::string output;
-  FILE* const stream = popen(command.c_str(), "r");
-  for (int c; (c = fgetc(stream)) != EOF;) output += static_cast<char>(c);
-  pclose(stream);
-  return output;
 }
 
 }  // namespace

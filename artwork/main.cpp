@@ -1,0 +1,24 @@
+#include <cstdio>
+#include <exception>
+
+#include "artwork/artwork.h"
+
+int main(int argc, char** argv) {
+  namespace fs = std::filesystem;
+  if (argc != 3) {
+    fprintf(stderr, "Usage: %s sources target\n", argv[0]);
+    return 1;
+  }
+  const fs::path sources = argv[1], target = argv[2];
+  try {
+    for (const char* folder : {"clut", "images/fonts"}) fs::create_directories(target / folder);
+    make_color_table(target / "clut/standard.ppm");
+    for (const fs::directory_entry& font : fs::directory_iterator(sources / "fonts")) {
+      make_font(font.path(), target / "images/fonts" / font.path().stem());
+    }
+  } catch (const std::exception& problem) {
+    fprintf(stderr, "%s\n", problem.what());
+    return 1;
+  }
+  return 0;
+}
