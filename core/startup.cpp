@@ -28,6 +28,7 @@
 #include "gui/event_loop.h"
 #include "net/session.h"
 #include "script/script.h"
+#include "view/clut.h"
 #include "volume/placement.h"
 #include "volume/sets.h"
 #include "volume/voxelfield.h"
@@ -170,6 +171,7 @@ void start_services(const char* program) {
   global_state.session = authSessionAdd(global_state.user, "", 0xffff);
 
   objects_init();
+  clut_gamma_reset(global_config.gamma);
   zt_strncpy(global_state.study_uid, oid_get_new_study_id(), sizeof global_state.study_uid);
   set_threads_for_machine();
 }

@@ -33,6 +33,29 @@ ZT_API const rvox rvox_novox;
 using rasterbuf = extrafield;       // of rpix
 using rendervoxfield = extrafield;  // of rvox
 
+// A buffer as loops see it. Empty when there is none of that name, or commands put something else in its
+// place.
+template <class T>
+struct picture {
+  T* data = nullptr;
+  int width = 0, height = 0;
+
+  picture() = default;
+  explicit picture(const extrafield* buffer) {
+    if (!buffer || buffer->dimensions != 2 || buffer->element_size != sizeof(T)) return;
+    data = buffer->plane<T>();
+    width = buffer->size[0];
+    height = buffer->size[1];
+  }
+  picture(extrafield* fields, const char* name) : picture(extrafield_get_byname(&fields, name)) {}
+
+  explicit operator bool() const { return data; }
+  bool has_size(int x, int y) const { return data && width == x && height == y; }
+  size_t size() const { return static_cast<size_t>(width) * height; }
+  T* row(int y) const { return data + static_cast<size_t>(y) * width; }
+  T& operator()(int x, int y) const { return row(y)[x]; }
+};
+
 ZT_API rasterbuf* rasterbuf_alloc(const char* name, int width, int height);
 ZT_API rendervoxfield* rendervoxfield_alloc(const char* name, int width, int height);
 ZT_API extrafield* crcf_alloc(int width, int height);  // "ColorCRC": a word per block of 256 x 256 pixels
@@ -45,14 +68,16 @@ ZT_API void crcf_zero(extrafield* field);
 ZT_API int rasterbuf_realloc(rasterbuf* buffer, int width, int height);
 ZT_API int rendervoxfield_realloc(rendervoxfield* buffer, int width, int height);
 ZT_API int crcf_realloc(extrafield* field, int width, int height);
-// Clears the buffer when its size changes.
+// These clear the buffer when its size changes, and when it cannot change.
 ZT_API int rasterbuf_resize_if_needed(rasterbuf* buffer, int width, int height);
 ZT_API int rendervoxfield_resize_if_needed(rendervoxfield* buffer, int width, int height);
 ZT_API int rasterbuf_makesamesize(rasterbuf* buffer, const extrafield* other);
 ZT_API int rendervoxfield_makesamesize(rendervoxfield* buffer, const extrafield* other);
-// Enlarges a reduced picture in the top left corner to the full size, in place.
+// Enlarges a picture that was drawn with 1/xfactor of the columns and 1/yfactor of the rows into the top left
+// corner of the buffer, in place.
 ZT_API int rasterbuf_blowup(rasterbuf* buffer, int width, int height, int xfactor, int yfactor);
 ZT_API int rendervoxfield_blowup(rendervoxfield* buffer, int width, int height, int xfactor, int yfactor);
 ZT_API ggi_colorframe* colorframe_from_rasterbuf(const rasterbuf* buffer);
+// Read dumps: a line "MIREL_RBD", the size, 20 bytes for each pixel. Null when one is broken or not complete.
 ZT_API rasterbuf* rasterbuf_load(const char* name, const char* path);
 ZT_API rendervoxfield* rendervox_load(const char* name, const char* path);
