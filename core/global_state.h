@@ -12,12 +12,19 @@ constexpr uint32_t module_interface_tag = 0x77ed27b5;
 struct auth_session;
 struct font;
 
+enum pending_work : uint32_t {
+  PENDING_FULL_RENDER = 0x1,  // after previews, when input rests
+  PENDING_RESIZE = 0x2,       // the user changed the size of a window
+};
+
 struct state {
   uint32_t interface_tag = module_interface_tag;  // first: every module compares it
   int quit = -1;                                  // -1 while running, then the exit code
   int escape = 0;                                 // abort requests
   int script_break = 0;
   int events_queued = 0;
+  int input_events = 0;       // counts keys, buttons and motion; long drawings watch it
+  uint32_t pending_work = 0;  // of pending_work
   int framenum = 0;
   int recordmode = 0;
   int ticker = -1;

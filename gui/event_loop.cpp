@@ -1,11 +1,6 @@
 #include "gui/event_loop.h"
 
-#include <poll.h>
-#include <sys/eventfd.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <deque>
 #include <mutex>
@@ -19,6 +14,8 @@
 #include "core/reply.h"
 #include "core/timer.h"
 #include "core/vars.h"
+#include "gui/input_events.h"
+#include "gui/window.h"
 #include "net/server.h"
 #include "net/session.h"
 #include "view/view.h"
@@ -39,7 +36,8 @@ struct scheduled_command {
 std::mutex schedule_mutex;  // guards the list, is never held while a command runs
 std::deque<scheduled_command> schedule;
 
-std::atomic<int> wake_descriptor{-1};
+std::mutex wake_mutex;
+gg_stem* sleeper = nullptr;  // where the loop waits
 
 std::optional<scheduled_command> next_scheduled() {
   const std::lock_guard guard(schedule_mutex);
@@ -75,38 +73,97 @@ void run(scheduled_command& command) {
   if (command.owns_scope) var_scope_destroy(command.scope);
 }
 
-// Sleeps until somebody wakes the loop or a timer is due. All others may run commands meanwhile.
+// What is not wanted at once, in seconds since the last input or change.
+constexpr double rest_before_full_render = 0.5;
+constexpr double rest_before_resize = 1.5;
+constexpr double longest_wait = 86400;
+// A frame whose own handlers want the next one gets it at this rate.
+constexpr double animation_interval = 0.02;
+
+double last_activity = 0;
+double next_frame = 0;  // the earliest time, while an animation runs
+bool first_pass = true;
+
+bool plays_by_itself(const view* shown) {
+  return shown && (shown->autonavigate & 1 || (shown->position_file && shown->playdir != 0));
+}
+
+// How long the wait for input may last.
+double time_to_next_work() {
+  const double now = timerSecsSinceStart();
+  double wait = longest_wait;
+  const auto at_most = [&](double seconds) { wait = std::clamp(seconds, 0.0, wait); };
+  if (const double timer = MRTimersNextEventOffset(); timer >= 0) at_most(timer);
+  if (global_state.input_timeout >= 0) at_most(global_state.input_timeout);
+  if (global_state.pending_work & PENDING_FULL_RENDER) at_most(last_activity + rest_before_full_render - now);
+  if (global_state.pending_work & PENDING_RESIZE) at_most(last_activity + rest_before_resize - now);
+  if (frame_wanted()) at_most(next_frame - now);
+  return wait;
+}
+
+// All others may run commands meanwhile.
 void wait_for_work() {
-  const double next_timer = MRTimersNextEventOffset();
-  constexpr double longest = 86400;
-  const double seconds = next_timer < 0 ? longest : std::min(next_timer, longest);
-  const timespec limit = {static_cast<time_t>(seconds), std::lround(std::fmod(seconds, 1) * 999999999)};
-  pollfd wake = {wake_descriptor, POLLIN, 0};
+  const double seconds = time_to_next_work();
+  if (seconds <= 0) return;
+  const timeval limit = {static_cast<time_t>(seconds), std::lround(std::fmod(seconds, 1) * 999999)};
   const command_lock_break others_run;
-  if (ppoll(&wake, 1, &limit, nullptr) > 0) {
-    eventfd_t count;
-    eventfd_read(wake.fd, &count);
+  giiEventPoll(input_stem(), ~0u, &limit);
+}
+
+int process_events() {
+  int happened = 0;
+  queued_event next;
+  while (input_dequeue(&next)) {
+    if (next.event.any.type >= evKeyPress && next.event.any.type <= evPtrButtonRelease) {
+      last_activity = timerSecsSinceStart();
+    }
+    happened += input_process(next);
+    if (curview && curview->drawwhenflags & DRAW_EACH_EVENT) return happened + 1;
   }
+  return happened;
+}
+
+// What waited until the user rests.
+int do_pending_work() {
+  const double rest = timerSecsSinceStart() - last_activity;
+  int happened = 0;
+  if (global_state.pending_work & PENDING_RESIZE && rest >= rest_before_resize) {
+    global_state.pending_work &= ~PENDING_RESIZE;
+    window_resize_all();
+    happened = 1;
+  }
+  return happened;
 }
 
 }  // namespace
 
-int accept_input_init(auth_session*) {
-  wake_descriptor = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-  return wake_descriptor < 0;
+int accept_input_init(auth_session* session) {
+  input_open(session);
+  last_activity = timerSecsSinceStart();
+  const std::lock_guard guard(wake_mutex);
+  sleeper = input_stem();
+  return 0;
 }
 
 int accept_input_exit() {
   while (auto command = next_scheduled()) {
     if (command->owns_scope) var_scope_destroy(command->scope);
   }
-  return close(wake_descriptor.exchange(-1));
+  {
+    const std::lock_guard guard(wake_mutex);
+    sleeper = nullptr;
+  }
+  input_close();
+  return 0;
 }
 
 void wake_event_loop() {
-  const int descriptor = wake_descriptor;
-  if (descriptor >= 0) eventfd_write(descriptor, 1);
+  const std::lock_guard guard(wake_mutex);
+  if (sleeper) giiWake(sleeper);
 }
+
+// Nothing draws yet.
+bool frame_wanted() { return false; }
 
 int accept_input_schedule_command(const char* command, const char* args, unsigned quiet,
                                   unsigned destroy_scope, schedule_callback done, void* cookie,
@@ -138,21 +195,39 @@ int accept_input(int wait) {
     run(*command);
   }
   if (command_was_ran) return 1;
+
   int happened = MRTimersRun();
-  if (wait && !happened && global_state.quit == -1) {
+  if (wait && (first_pass || plays_by_itself(curview))) {
+    first_pass = false;
+    if (curview) curview->changed |= VIEW_RERENDER;
+    ++happened;
+  }
+  if (wait && !happened && global_state.events_queued == 0 && global_state.quit == -1) {
     wait_for_work();
+    if (global_state.input_timeout >= 0 && curview) curview->changed |= VIEW_RERENDER;
     happened = MRTimersRun();
   }
+  input_collect(false);
+  happened += process_events() + do_pending_work();
+  if (frame_wanted() && timerSecsSinceStart() >= next_frame) ++happened;
   return command_was_ran ? 1 : happened;
 }
 
 int acceptInputAndRedraw() {
   while (global_state.quit == -1 && !accept_input(1)) {
   }
-  return global_state.quit != -1;
+  if (global_state.quit != -1) return 1;
+  window_all_checkclose();
+  const double start = timerSecsSinceStart();
+  if (frame_wanted()) last_activity = start;
+  window_all_redraw_widgets();
+  next_frame = frame_wanted() ? start + animation_interval : 0;
+  return 0;
 }
 
-// Input comes from windows; without any there is nothing to read.
-int input_check_escapes() { return 0; }
+int input_check_escapes() {
+  input_collect(true);
+  return 0;
+}
 
-int inputCheckEscapesTS() { return 0; }
+int inputCheckEscapesTS() { return input_check_escapes(); }

@@ -1,8 +1,8 @@
 // The main thread's loop: scheduled commands, timers and input, then a frame when something happened.
 //
 // Only the main thread runs passes. It holds the command lock all the time and gives it up only while it
-// waits, so whoever calls a pass from within a command finds what it held before by name again. The wait is a
-// single one, on a descriptor that everybody wakes who has work for the loop.
+// waits, so whoever calls a pass from within a command finds what it held before by name again. There is a
+// single wait, which everybody ends who has work for the loop.
 #pragma once
 
 #include "core/export.h"
@@ -28,9 +28,12 @@ ZT_API int accept_input_schedule_command(const char* command, const char* args, 
                                          unsigned destroy_scope, schedule_callback done, void* cookie,
                                          var_scope* scope, auth_session* session);
 
-// Long operations look for the abort keys with these; the second takes the graphics lock itself.
+// Long operations look for the abort keys with these, from any thread.
 ZT_API int input_check_escapes();
 ZT_API int inputCheckEscapesTS();
 
-// Ends the wait. Any thread, any time; threads that run commands do it when the exit code is set.
+// Ends the wait. Any thread, any time.
 void wake_event_loop();
+// Did a command change something that shows? Whoever changes views on another thread asks before it gives the
+// command lock back, and wakes the loop.
+bool frame_wanted();

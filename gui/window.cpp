@@ -1,14 +1,206 @@
 #include "gui/window.h"
 
+#include <cstdio>
 #include <cstring>
+#include <string>
+#include <vector>
+
+#include "core/command.h"
+#include "core/global_state.h"
+#include "core/input_vars.h"
+#include "core/paths.h"
+#include "gui/input_events.h"
+#include "platform/ggiwmh.h"
+#include "platform/gii.h"
+#include "view/view.h"
+#include "volume/extrafield.h"
 
 window* windowroot = nullptr;
 window* curwindow = nullptr;
 
-window* window_find_by_name(const char* name) {
+namespace {
+
+constexpr int first_size = 16;  // until somebody wants another
+
+template <class Condition>
+window* find(Condition&& wanted) {
   window* found = windowroot;
-  while (found && strcmp(found->name, name) != 0) found = found->next;
+  while (found && !wanted(found)) found = found->next;
   return found;
 }
 
+// Handlers may end windows, and open others, which wait for the next time.
+template <class Action>
+void for_all(Action&& action) {
+  std::vector<window*> all;
+  for (window* each = windowroot; each; each = each->next) all.push_back(each);
+  for (window* each : all)
+    if (window_exists(each)) action(each);
+}
+
+// Each list gets its own text: handlers may write into it.
+void run_handlers(resourcelist* list, uint32_t event, std::string text) {
+  command_do_action_on_event(list, event, text.data(), nullptr);
+}
+
+void place(const window* which) {
+  ggiWmhMove(which->visual, which->x + global_config.window_offset_x,
+             which->y + global_config.window_offset_y);
+}
+
+}  // namespace
+
+window* window_allocate(const char* name) {
+  auto* const created = new window;
+  zt_strncpy(created->name, name, sizeof created->name);
+  created->version = eversion_current++;
+  return created;
+}
+
+int window_create_visual(window* which) {
+  which->visual = ggiOpen(input_stem(), nullptr);
+  if (!which->visual) {
+    fputs("ggiOpen returned errorcode.\n", stderr);
+    return -1;
+  }
+  ggiSetMode(which->visual, first_size, first_size);
+  which->width = which->height = first_size;
+  window_set_title(which);
+  which->next = windowroot;
+  windowroot = which;
+  return 0;
+}
+
+void window_free(window* which) {
+  if (!which) return;
+  command_unregister_all(&which->bindings.command);
+  command_unregister_all(&which->bindings.event);
+  delete which;
+}
+
+int window_destroy(window* which) {
+  if (!which) return 1;
+  if (which->visual) ggiClose(which->visual);
+  window** link = &windowroot;
+  while (*link && *link != which) link = &(*link)->next;
+  if (*link) *link = which->next;
+  if (curwindow == which) curwindow = windowroot;
+  if (input_mousestate.within == which) input_mousestate.within = nullptr;
+  for (view* each = viewroot; each; each = each->next) {
+    if (each->window == which) each->window = nullptr;
+  }
+  window_free(which);
+  return 0;
+}
+
+int window_destroy_all() {
+  while (windowroot) window_destroy(windowroot);
+  return 0;
+}
+
+int window_all_checkclose() {
+  int closed = 0;
+  while (window* const closing = find([](const window* each) { return each->flags & WINDOW_CLOSES; })) {
+    window_destroy(closing);
+    ++closed;
+  }
+  return closed;
+}
+
+void window_rename(window* which, const char* name) {
+  zt_strncpy(which->name, name, sizeof which->name);
+  window_set_title(which);
+}
+
+void window_set_title(window* which) {
+  if (which->visual) ggiWmhSetTitle(which->visual, which->name);
+}
+
+void window_move(window* which, int x, int y) {
+  which->x = x;
+  which->y = y;
+  place(which);
+}
+
+int window_resize(window* which, int width, int height) {
+  const int error = ggiSetMode(which->visual, width, height);
+  if (error) return error;
+  which->width = width;
+  which->height = height;
+  which->version = eversion_current++;
+  if (which->x == window_unplaced && which->y == window_unplaced) {
+    ggiWmhGetPos(which->visual, &which->x, &which->y);
+  } else {
+    place(which);
+  }
+  return 0;
+}
+
+void window_raise(window* which) { ggiWmhZOrder(which->visual, GGI_WMH_TOP); }
+
+void window_lower(window* which) { ggiWmhZOrder(which->visual, GGI_WMH_BOTTOM); }
+
+void window_iconify(window* which) { ggiWmhIconify(which->visual, 1); }
+
+void window_deiconify(window* which) { ggiWmhIconify(which->visual, 0); }
+
+void window_maximize(window* which) { ggiWmhMaximize(which->visual); }
+
+void window_getsize(const window* which, int* width, int* height) {
+  *width = which->width;
+  *height = which->height;
+}
+
+int window_exists(const window* which) {
+  return find([=](const window* each) { return each == which; }) != nullptr;
+}
+
+window* window_find_by_name(const char* name) {
+  return find([=](const window* each) { return strcmp(each->name, name) == 0; });
+}
+
+window* window_find_by_number(int n) {
+  if (n < 0) return nullptr;
+  return find([=](const window*) mutable { return n-- == 0; });
+}
+
+window* window_find_by_vis(const ggi_visual* visual) {
+  return find([=](const window* each) { return each->visual == visual; });
+}
+
+window* window_find_by_origin(uint32_t origin) {
+  return find([=](const window* each) { return window_get_origin(each) == origin; });
+}
+
+uint32_t window_get_origin(const window* which) { return giiGetOrigin(ggiGetInput(which->visual)); }
+
 window* window_get_current() { return curwindow; }
+
+window* window_set_current(window* which) { return curwindow = which; }
+
+window* window_get_modal() {
+  return find([](const window* each) { return each->flags & WINDOW_MODAL; });
+}
+
+int window_all_redraw_widgets() {
+  for_all([](window* each) {
+    run_handlers(&each->bindings.event, EVENT_PRERENDER, each->name);
+    if (window_exists(each)) run_handlers(&each->bindings.event, EVENT_POSTRENDER, each->name);
+  });
+  return 0;
+}
+
+int window_resize_all() {
+  int count = 0;
+  for_all([&](window* each) {
+    if (each->pending_width < 0) return;
+    ++count;
+    const std::string size = std::to_string(each->pending_width) + " " + std::to_string(each->pending_height);
+    each->pending_width = each->pending_height = -1;
+    evdata_set("WINDOW", each->name, "RESIZE", size.c_str());
+    const std::string description = std::string("WINDOW ") + each->name + " " + size;
+    run_handlers(&each->bindings.event, EVENT_RESIZE, description);
+    run_handlers(&global_state.event, EVENT_RESIZE, description);
+  });
+  return count;
+}

@@ -27,9 +27,9 @@ command_batch::command_batch(tcp_connection* connection) : connection_(connectio
 }
 
 command_batch::~command_batch() {
-  const bool ends_program = global_state.quit != -1;
+  const bool loop_has_work = global_state.quit != -1 || frame_wanted();
   command_lock().unlock();
-  if (ends_program) wake_event_loop();
+  if (loop_has_work) wake_event_loop();
 }
 
 void command_batch::pause_if_needed() {

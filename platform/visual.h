@@ -17,7 +17,7 @@ struct ggi_visual {
   ggi_rectangle clip;
   ggi_pixel foreground = 0xffffff, background = 0;
   // What the window manager was told.
-  std::string title, icon_title;
+  std::string title;
   int x = 0, y = 0;
   int order = 0;
   bool iconified = false, maximized = false;

@@ -1,0 +1,262 @@
+#include "gui/input_events.h"
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <string>
+
+#include "core/command.h"
+#include "core/global_state.h"
+#include "core/log.h"
+#include "core/root_vars.h"
+#include "gui/event_loop.h"
+#include "gui/window.h"
+#include "net/session.h"
+#include "view/view.h"
+
+uint32_t input_mouse_buttonmap[3] = {1, 3, 2};
+
+namespace {
+
+constexpr int log_system = LOG_SYS_GGI_IN;
+constexpr uint32_t shift_and_control = 3;  // the left ones
+
+constexpr uint32_t wanted_events =
+    gii_mask(evCommand) | gii_mask(evInformation) | gii_mask(evKeyPress) | gii_mask(evKeyRelease) |
+    gii_mask(evKeyRepeat) | gii_mask(evPtrRelative) | gii_mask(evPtrAbsolute) | gii_mask(evPtrButtonPress) |
+    gii_mask(evPtrButtonRelease) | gii_mask(evValRelative) | gii_mask(evValAbsolute) | gii_mask(evLibrary);
+
+gg_stem* devices = nullptr;
+auth_session* device_session = nullptr;
+
+std::mutex lock;  // guards the two below
+std::deque<queued_event> waiting;
+uint32_t device_modifiers = 0;  // as far as the devices were read
+
+uint32_t modifiers = 0;  // as far as the events were worked off
+
+enum class kind { other, motion, button_release, button_press, key_release, key_press };
+
+kind kind_of(const gii_event& event) {
+  switch (event.any.type) {
+    case evKeyPress:
+    case evKeyRepeat:
+      return kind::key_press;
+    case evKeyRelease:
+      return kind::key_release;
+    case evPtrButtonPress:
+      return kind::button_press;
+    case evPtrButtonRelease:
+      return kind::button_release;
+    case evPtrRelative:
+    case evPtrAbsolute:
+      return kind::motion;
+    default:
+      return kind::other;
+  }
+}
+
+uint32_t show_modifiers() {
+  global_event.modifiers = static_cast<int32_t>(modifiers);
+  return modifiers;
+}
+
+void count(int& counter) { std::atomic_ref(counter).fetch_add(1, std::memory_order_relaxed); }
+
+// Is it an abort key? Long operations look at the counter.
+bool aborts(const gii_event& event) {
+  if (kind_of(event) != kind::key_press || event.key.symbol != gii_escape) return false;
+  count(global_state.escape);
+  if (device_modifiers == shift_and_control) count(global_state.script_break);
+  return true;
+}
+
+// The lock is held.
+int enqueue(const queued_event& event) {
+  if (waiting.size() >= input_queue_size) return 1;
+  waiting.push_back(event);
+  std::atomic_ref(global_state.events_queued).store(static_cast<int>(waiting.size()));
+  return 0;
+}
+
+void map_button(gii_event* event) {
+  constexpr int place[] = {-1, 0, 2, 1};
+  const uint32_t button = event->button.button;
+  if (button >= 1 && button <= 3) event->button.button = input_mouse_buttonmap[place[button]];
+}
+
+// What a user touches becomes the current window, unless another one insists on an answer first. False when
+// the event is to be ignored.
+bool focus_window(const gii_event& event, window* from) {
+  const kind what = kind_of(event);
+  const bool presses = what == kind::key_press || what == kind::button_press;
+  if (from == curwindow && from) return true;
+  if (!presses) modifiers = 0;
+  if (!from) {
+    debug_printf(log_system, LOG_SEV_JUNK, "process_event: Can't find window from origin value.\n");
+    return true;
+  }
+  window* const modal = window_get_modal();
+  if (modal && modal != from) {
+    debug_printf(log_system, LOG_SEV_JUNK, "process_event: Ignoring event, as window %s is modal.\n",
+                 modal->name);
+    if (presses) window_raise(modal);
+    return false;
+  }
+  window_set_current(from);
+  return true;
+}
+
+void request_size(const gii_command_event& request, window* from) {
+  debug_printf(log_system, LOG_SEV_INFO, "Mode requested: %d %d (%d %d virt)\n", request.mode.width,
+               request.mode.height, request.mode.width, request.mode.height);
+  window* const resized = from ? from : curwindow;
+  if (!resized || request.mode.width < 1 || request.mode.height < 1) return;
+  resized->pending_width = request.mode.width;
+  resized->pending_height = request.mode.height;
+  global_state.pending_work |= PENDING_RESIZE;
+}
+
+// The window stays until a handler closes it.
+int request_close(window* from) {
+  if (!from) from = curwindow;
+  view* shown = viewroot;
+  while (shown && shown->window != from) shown = shown->next;
+  if (!shown) shown = curview;
+  const auto run = [](resourcelist* list, std::string name) {
+    command_do_action_on_event(list, EVENT_CLOSE, name.data(), nullptr);
+  };
+  if (shown) run(&shown->bindings.event, shown->name);
+  const std::string name = from && window_exists(from) ? from->name : "";
+  if (!name.empty()) run(&from->bindings.event, name);
+  run(&global_state.event, name);
+  return 1;
+}
+
+}  // namespace
+
+int accept_input_enqueue_event(const queued_event* event) {
+  int full;
+  {
+    const std::lock_guard guard(lock);
+    full = enqueue(*event);
+  }
+  wake_event_loop();
+  return full;
+}
+
+uint32_t getggimodmask(uint32_t label) {
+  if ((label & 0xff00) != 0xe300) return 0;
+  return 1u << ((label & 15) + (label & 0x40 ? 16 : 0));
+}
+
+uint32_t input_modstate_get() { return modifiers; }
+
+uint32_t input_modstate_press(uint32_t label) {
+  modifiers |= getggimodmask(label);
+  return show_modifiers();
+}
+
+uint32_t input_modstate_release(uint32_t label) {
+  modifiers &= ~getggimodmask(label);
+  return show_modifiers();
+}
+
+void accept_input_update_mousestate(const gii_event* event, input_mouse_state* state) {
+  const gii_pointer_event& moved = event->pointer;
+  const input_point position = {moved.x, moved.y};
+  pointer_vars& shown = global_pointer;
+  switch (event->any.type) {
+    case evPtrRelative:
+      shown.met = 1;
+      state->relative = position;
+      state->absolute = state->view = {pointer_unknown, pointer_unknown};
+      break;
+    case evPtrAbsolute:
+      shown.met = 1;
+      state->relative = {};
+      if (state->absolute.x != pointer_unknown) {
+        state->relative = {moved.x - state->absolute.x, moved.y - state->absolute.y};
+      }
+      state->absolute = shown.absolute = shown.window = position;
+      state->view = {pointer_unknown, pointer_unknown};
+      break;
+    case evPtrButtonPress:
+    case evPtrButtonRelease:
+      shown.met = event->any.type == evPtrButtonPress ? 2 : 4;
+      if (event->button.button >= 1 && event->button.button <= 5) {
+        shown.buttonnum = 1 << (event->button.button - 1);
+      }
+      return;
+    default:
+      return;
+  }
+  state->wheel = {0, moved.wheel};
+  shown.relative = state->relative;
+  shown.wheel = state->wheel;
+}
+
+void input_open(auth_session* session) {
+  devices = ggNewStem();
+  device_session = session;
+}
+
+void input_close() {
+  ggDelStem(devices);
+  devices = nullptr;
+  const std::lock_guard guard(lock);
+  waiting.clear();
+}
+
+gg_stem* input_stem() { return devices; }
+
+void input_collect(bool count_escapes) {
+  if (!devices) return;
+  const std::lock_guard guard(lock);
+  queued_event next = {{}, device_session};
+  while (giiEventRead(devices, &next.event, wanted_events)) {
+    const kind what = kind_of(next.event);
+    if (next.event.any.type == evInformation) continue;
+    if (what != kind::other) count(global_state.input_events);
+    if (what == kind::key_press) device_modifiers |= getggimodmask(next.event.key.label);
+    if (what == kind::key_release) device_modifiers &= ~getggimodmask(next.event.key.label);
+    if (count_escapes && aborts(next.event)) continue;
+    if (enqueue(next)) debug_printf(log_system, LOG_SEV_NOTICE, "GUI events could ne be queued.\n");
+  }
+}
+
+bool input_dequeue(queued_event* event) {
+  const std::lock_guard guard(lock);
+  if (waiting.empty()) return false;
+  *event = waiting.front();
+  waiting.pop_front();
+  std::atomic_ref(global_state.events_queued).store(static_cast<int>(waiting.size()));
+  return true;
+}
+
+int input_process(const queued_event& queued) {
+  gii_event event = queued.event;
+  window* const from = window_find_by_origin(event.any.origin);
+  debug_printf(log_system, LOG_SEV_JUNK, "process_event: Event with %s %s incoming.\n", from ? "from" : "no",
+               from ? from->name : "origin");
+  const kind what = kind_of(event);
+  if (what == kind::button_press || what == kind::button_release) map_button(&event);
+  if (what != kind::other) {
+    if (authSessionValidate(queued.session)) activeuser_set(queued.session->user);
+    if (!focus_window(event, from)) return 0;
+  }
+  if (what == kind::key_press) input_modstate_press(event.key.label);
+  if (what == kind::key_release) input_modstate_release(event.key.label);
+  if (input_mousestate.within != curwindow) {
+    input_mousestate.within = curwindow;
+    input_mousestate.absolute = {pointer_unknown, pointer_unknown};
+  }
+  accept_input_update_mousestate(&event, &input_mousestate);
+
+  if (event.any.type == evCommand && event.command.code == GII_MODE_REQUEST) {
+    request_size(event.command, from);
+  } else if (event.any.type == evLibrary && event.library.code == GII_CLOSE_REQUEST) {
+    return request_close(from);
+  }
+  return 0;
+}
