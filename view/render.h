@@ -17,7 +17,8 @@ ZT_API const rvox* find_rvox(view* where, int x, int y, int depth, void** vobjec
 ZT_API rpix* view_getrenderpix(view* where, int x, int y);
 ZT_API rvox* view_getrendervox(view* where, int x, int y);
 
-// Improvements of a drawn picture, in place.
+// Improvements of a drawn picture, in place. A pass returns 0, or 1 when it could do nothing.
+enum post_flags : uint32_t { POST_MEDIAN = 0x1, POST_ALIAS = 0x2 };
 using post_pass = int (*)(view*, renderer*, rasterbuf*, rendervoxfield*);
 ZT_API void postprocess_generic_view(view* where);
 ZT_API void postprocess_generic_renderer(view* where, renderer* instance);

@@ -1,0 +1,260 @@
+// Merges the layers of a view into its picture, and finds the voxel behind a pixel.
+//
+// Rows are merged on the workers. Each row passes through all layers while it lies in the cache.
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <utility>
+#include <vector>
+
+#include "core/parallel.h"
+#include "view/render.h"
+#include "volume/field_storage.h"
+#include "volume/sets.h"
+#include "volume/volume_object.h"
+#include "volume/voxels.h"
+
+namespace {
+
+constexpr size_t most_layers = 32;
+
+struct eye {
+  const char* pixels;
+  const char* hits;
+};
+constexpr eye right_eye = {"RB right", "RV right"}, left_eye = {"RB left", "RV left"};
+
+struct layer {
+  int32_t mode;
+  picture<const rpix> pixels;
+  picture<const rvox> hits;  // the left eye may lack them
+};
+
+bool takes_part(const renderer& instance) {
+  return !(instance.flags & RENDERER_DISABLE) && instance.combinemode != COMBINE_OFF;
+}
+
+// ---- One row of one layer ----
+
+struct merged_row {
+  rpix* pixels;
+  rvox* hits;
+  int32_t background_depth;
+};
+
+// Lays the layer's pixel over the merged one. True when its voxel is the one that now shows.
+inline bool lay_over(rpix& below, const rpix& above, int32_t background_depth) {
+  if (above.a == 0) return false;
+  if (above.a == 0xffff) {
+    below = above;
+    return true;
+  }
+  const uint32_t a = above.a, b = 0xffff - a;
+  const auto mix = [=](uint32_t over, uint32_t under) {
+    return static_cast<uint16_t>((over * a + under * b) >> 16);
+  };
+  below.r = mix(above.r, below.r);
+  below.g = mix(above.g, below.g);
+  below.b = mix(above.b, below.b);
+  if (a <= 0x8000 && below.depth != no_depth && below.depth != background_depth) return false;
+  below.depth = above.depth;
+  return true;
+}
+
+template <bool NearerOnly>
+void lay_row_over(const merged_row& row, const rpix* pixels, const rvox* hits, int from, int to) {
+  for (int x = from; x < to; ++x) {
+    if (NearerOnly && pixels[x].depth >= row.pixels[x].depth) continue;
+    if (lay_over(row.pixels[x], pixels[x], row.background_depth)) row.hits[x] = hits ? hits[x] : rvox_novox;
+  }
+}
+
+// Every second square of a checkerboard: the even layers have the ones, the odd layers the others.
+void lay_squares_over(const merged_row& row, const rpix* pixels, const rvox* hits, int width, int y, int size,
+                      size_t number) {
+  const int odd = ((y / size) ^ static_cast<int>(number)) & 1;
+  for (int x = odd * size; x < width; x += 2 * size) {
+    lay_row_over<false>(row, pixels, hits, x, std::min(x + size, width));
+  }
+}
+
+// Colours only; opacity and depth do not count.
+template <class Channel>
+void combine_colors(rpix* merged, const rpix* pixels, int width, Channel&& channel) {
+  for (int x = 0; x < width; ++x) {
+    merged[x].r = static_cast<uint16_t>(channel(pixels[x].r, merged[x].r));
+    merged[x].g = static_cast<uint16_t>(channel(pixels[x].g, merged[x].g));
+    merged[x].b = static_cast<uint16_t>(channel(pixels[x].b, merged[x].b));
+  }
+}
+
+void merge_layer_row(const merged_row& row, const layer& from, size_t number, int y) {
+  const rpix* const pixels = from.pixels.row(y);
+  const rvox* const hits = from.hits ? from.hits.row(y) : nullptr;
+  const int width = from.pixels.width;
+  switch (from.mode) {
+    case COMBINE_Z:
+      return lay_row_over<true>(row, pixels, hits, 0, width);
+    case COMBINE_OVER:
+      return lay_row_over<false>(row, pixels, hits, 0, width);
+    case COMBINE_CHECKERS32:
+      return lay_squares_over(row, pixels, hits, width, y, 32, number);
+    case COMBINE_CHECKERS64:
+      return lay_squares_over(row, pixels, hits, width, y, 64, number);
+    case COMBINE_MAXRGB:
+      return combine_colors(row.pixels, pixels, width,
+                            [](int over, int under) { return std::max(over, under); });
+    case COMBINE_DIFF:
+      return combine_colors(row.pixels, pixels, width,
+                            [](int over, int under) { return (over >> 1) - (under >> 1) + 0x8000; });
+    case COMBINE_ABSDIFF:
+      return combine_colors(row.pixels, pixels, width,
+                            [](int over, int under) { return std::abs(over - under); });
+    default:
+      return;  // COMBINE_UNDER draws nothing
+  }
+}
+
+// ---- One eye ----
+
+// The view's buffers for one eye and what goes into them.
+struct merge {
+  const view& where;
+  const eye& side;
+  picture<rpix> pixels;
+  picture<rvox> hits;
+  std::vector<layer> layers;
+
+  merge(const view& target, const eye& which)
+      : where(target), side(which), pixels(where.fields, side.pixels), hits(where.fields, side.hits) {
+    if (!fits(hits)) hits = {};
+  }
+  template <class T>
+  bool fits(const picture<T>& other) const {
+    return other.has_size(pixels.width, pixels.height);
+  }
+  bool add(const renderer& instance);
+  void run() const;
+  void paint() const;
+};
+
+bool merge::add(const renderer& instance) {
+  layer added = {instance.combinemode, picture<const rpix>(instance.fields, side.pixels),
+                 picture<const rvox>(instance.fields, side.hits)};
+  if (layers.size() == most_layers || !takes_part(instance) || !fits(added.pixels)) return false;
+  if (!fits(added.hits)) added.hits = {};
+  layers.push_back(added);
+  return true;
+}
+
+void merge::run() const {
+  const ggi_color& color = where.background;
+  const rpix background = {color.r, color.g, color.b, 0xffff, where.bgdepth};
+  const size_t bytes = pixels.size() * sizeof(rpix);
+  parallel_slabs(workers_for(bytes), pixels.height, [&](int64_t first, int64_t last, int) {
+    std::vector<rvox> unwanted(hits ? 0 : pixels.width);
+    for (int y = static_cast<int>(first); y < last; ++y) {
+      const merged_row row = {pixels.row(y), hits ? hits.row(y) : unwanted.data(), where.bgdepth};
+      std::fill_n(row.pixels, pixels.width, background);
+      std::fill_n(row.hits, pixels.width, rvox_novox);
+      for (size_t i = 0; i < layers.size(); ++i) merge_layer_row(row, layers[i], i, y);
+    }
+  });
+}
+
+// Gives the voxels that show the class that the view paints with.
+void merge::paint() const {
+  const void* const object = curvoxelfield ? get_volume_object_void(curvoxelfield) : nullptr;
+  const renderer_node* node = where.renderers;
+  const auto shows_volume = [&](const renderer& instance) {
+    return takes_part(instance) && instance.vobject == object &&
+           fits(picture<rvox>(instance.fields, side.hits));
+  };
+  while (node && !shows_volume(*node->instance)) node = node->next;
+  if (!object || !node) return;
+  const picture<const rvox> shown(node->instance->fields, side.hits);
+  const auto classes = volume_block<uint8_t>(curvoxelfield, "Class", node->instance->selectedpoint);
+  if (!classes) return;
+
+  const auto color = static_cast<uint8_t>(where.colorize);
+  const auto paint_voxel = [&](const rvox& hit) {
+    const int x = hit.x >> 16, y = hit.y >> 16, z = hit.z >> 16;
+    if (x < 0 || y < 0 || z < 0) return;
+    if (x >= classes.width || y >= classes.height || z >= classes.depth) return;
+    const std::atomic_ref voxel(classes(x, y, z));  // pixels of two workers may show the same one
+    if (!(sets[voxel.load(std::memory_order_relaxed)] & SET_PROTECTED)) {
+      voxel.store(color, std::memory_order_relaxed);
+    }
+  };
+  const auto count = static_cast<int64_t>(shown.size());
+  parallel_slabs(workers_for(count * sizeof(rvox)), count, [&](int64_t first, int64_t last, int) {
+    std::for_each(shown.data + first, shown.data + last, paint_voxel);
+  });
+  extrafield_changed(volume_getfield_checksize_volume("Class", curvoxelfield, EF_U8));
+}
+
+void move_tiles(view* where, renderer* instance) {
+  for (int i = 0; i < 32; ++i) where->tiles[i] |= std::exchange(instance->tiles[i], 0);
+}
+
+}  // namespace
+
+void view_merge_renderers(view* where) {
+  view_resize_rasterbufs_if_needed(where);
+  for (const renderer_node* node = where->renderers; node; node = node->next) {
+    renderer_resize_rasterbufs_if_needed(where, node->instance);
+  }
+  merge right(*where, right_eye);
+  for (const renderer_node* node = where->renderers; node; node = node->next) {
+    if (right.add(*node->instance)) move_tiles(where, node->instance);
+  }
+  if (!right.pixels) return;
+  extrafield_changed(extrafield_get_byname(&where->fields, right_eye.pixels));
+  if (!right.layers.empty()) {
+    right.run();
+    if (where->viewflags & VIEW_PAINT) right.paint();
+    renderer* const current = where->current_renderer;
+    if (current && current->type && current->type->drawoverlay) current->type->drawoverlay(where, current);
+  }
+  if (where->stereo_mode != 0) {
+    merge left(*where, left_eye);
+    if (!left.pixels) return;
+    for (const renderer_node* node = where->renderers; node; node = node->next) left.add(*node->instance);
+    if (!left.layers.empty()) {
+      left.run();
+      if (where->viewflags & VIEW_PAINT) left.paint();
+    }
+  }
+  postprocess_generic_view(where);
+  where->changed |= VIEW_REDISPLAY;
+}
+
+// ---- Lookup ----
+
+const rvox* find_rvox(view* where, int x, int y, int depth, void** vobject) {
+  if (x < 0 || y < 0 || x >= where->width || y >= where->height) return nullptr;
+  for (const renderer_node* node = where->renderers; node; node = node->next) {
+    const renderer& instance = *node->instance;
+    const picture<const rpix> pixels(instance.fields, right_eye.pixels);
+    const picture<const rvox> hits(instance.fields, right_eye.hits);
+    if (!takes_part(instance) || !pixels.has_size(where->width, where->height) ||
+        !hits.has_size(where->width, where->height) || pixels(x, y).depth != depth) {
+      continue;
+    }
+    if (vobject) *vobject = instance.vobject;
+    return &hits(x, y);
+  }
+  return nullptr;
+}
+
+// The element of a view's buffer at a position; null outside.
+template <class T>
+static T* element(view* where, const char* name, int x, int y) {
+  const picture<T> all(where->fields, name);
+  const bool inside =
+      x >= 0 && y >= 0 && x < std::min(where->width, all.width) && y < std::min(where->height, all.height);
+  return inside ? &all(x, y) : nullptr;
+}
+
+rpix* view_getrenderpix(view* where, int x, int y) { return element<rpix>(where, right_eye.pixels, x, y); }
+rvox* view_getrendervox(view* where, int x, int y) { return element<rvox>(where, right_eye.hits, x, y); }
