@@ -41,7 +41,8 @@ void* reserve_pages(size_t length) {
       mmap(nullptr, reserved, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (raw == MAP_FAILED) return nullptr;
   char* const begin = static_cast<char*>(raw);
-  char* const aligned = reinterpret_cast<char*>(rounded(reinterpret_cast<size_t>(begin), big_page));
+  const auto address = reinterpret_cast<size_t>(begin);
+  char* const aligned = begin + (rounded(address, big_page) - address);
   if (aligned > begin) munmap(begin, aligned - begin);
   if (aligned + length < begin + reserved) munmap(aligned + length, begin + reserved - (aligned + length));
   madvise(aligned, length, MADV_HUGEPAGE);

@@ -16,7 +16,7 @@ struct placement {
     voxelfield_gettrans(volume, frame_of_reference, values);
   }
   void apply(const double* point, double* result) const {
-    for (int i = 0; i < 3; ++i) {
+    for (size_t i = 0; i < 3; ++i) {
       const double* row = values + 3 * i;
       result[i] = row[0] * point[0] + row[1] * point[1] + row[2] * point[2] + values[9 + i];
     }
