@@ -8,6 +8,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "core/big_memory.h"
 #include "core/identifiers.h"
 #include "core/paths.h"
 #include "view/renderer.h"
@@ -38,8 +39,10 @@ bool volume_set_size(voxelfield* volume, const ef_vector& size) {
     if (__builtin_mul_overflow(product, size[i], &product)) return false;
     products[i] = product;
   }
-  auto* const rows = static_cast<size_t*>(malloc(size[1] * sizeof(size_t)));
-  auto* const slices = static_cast<size_t*>(malloc(size[2] * sizeof(size_t)));
+  const size_t row_bytes = size[1] * sizeof(size_t), slice_bytes = size[2] * sizeof(size_t);
+  if (!big_fits(row_bytes + slice_bytes)) return false;
+  auto* const rows = static_cast<size_t*>(malloc(row_bytes));
+  auto* const slices = static_cast<size_t*>(malloc(slice_bytes));
   if (!rows || !slices) {
     free(rows);
     free(slices);
