@@ -5,6 +5,7 @@
 #include "core/startup.h"
 #include "core/taskpool.h"
 #include "gui/event_loop.h"
+#include "net/position_bus.h"
 #include "script/script.h"
 #include "volume/sets.h"
 
@@ -28,6 +29,7 @@ int main(int argc, char** argv) {
     return 1;
   }
   rc_init();
+  bus_init();
   sets_init();
   taskpool_init(global_config.threads);
 

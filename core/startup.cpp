@@ -26,6 +26,7 @@
 #include "core/timer.h"
 #include "core/vars.h"
 #include "gui/event_loop.h"
+#include "net/position_bus.h"
 #include "net/session.h"
 #include "script/script.h"
 #include "view/clut.h"
@@ -255,6 +256,7 @@ void shut_down() {
   taskpool_exit();
   sets_exit();
   rc_exit();
+  bus_exit();
   tcp_exit(&global_state.server);
   modules_finalize();
   accept_input_exit();

@@ -34,6 +34,14 @@ bool takes_part(const renderer& instance) {
   return !(instance.flags & RENDERER_DISABLE) && instance.combinemode != COMBINE_OFF;
 }
 
+// The first instance in drawing order that is merged and matches.
+template <class Matches>
+const renderer* find_layer(const view& where, Matches&& matches) {
+  const renderer_node* node = where.renderers;
+  while (node && !(takes_part(*node->instance) && matches(*node->instance))) node = node->next;
+  return node ? node->instance : nullptr;
+}
+
 // ---- One row of one layer ----
 
 struct merged_row {
@@ -165,15 +173,12 @@ void merge::run() const {
 // Gives the voxels that show the class that the view paints with.
 void merge::paint() const {
   const void* const object = curvoxelfield ? get_volume_object_void(curvoxelfield) : nullptr;
-  const renderer_node* node = where.renderers;
-  const auto shows_volume = [&](const renderer& instance) {
-    return takes_part(instance) && instance.vobject == object &&
-           fits(picture<rvox>(instance.fields, side.hits));
-  };
-  while (node && !shows_volume(*node->instance)) node = node->next;
-  if (!object || !node) return;
-  const picture<const rvox> shown(node->instance->fields, side.hits);
-  const auto classes = volume_block<uint8_t>(curvoxelfield, "Class", node->instance->selectedpoint);
+  const renderer* const source = find_layer(where, [&](const renderer& instance) {
+    return instance.vobject == object && fits(picture<rvox>(instance.fields, side.hits));
+  });
+  if (!object || !source) return;
+  const picture<const rvox> shown(source->fields, side.hits);
+  const auto classes = volume_block<uint8_t>(curvoxelfield, "Class", source->selectedpoint);
   if (!classes) return;
 
   const auto color = static_cast<uint8_t>(where.colorize);
@@ -231,20 +236,39 @@ void view_merge_renderers(view* where) {
 
 // ---- Lookup ----
 
+// The voxels of a layer, if it has the size of the view.
+static picture<const rvox> hits_of(const view& where, const renderer& instance) {
+  const picture<const rvox> hits(instance.fields, right_eye.hits);
+  return hits.has_size(where.width, where.height) ? hits : picture<const rvox>();
+}
+
 const rvox* find_rvox(view* where, int x, int y, int depth, void** vobject) {
   if (x < 0 || y < 0 || x >= where->width || y >= where->height) return nullptr;
-  for (const renderer_node* node = where->renderers; node; node = node->next) {
-    const renderer& instance = *node->instance;
+  const renderer* const found = find_layer(*where, [&](const renderer& instance) {
     const picture<const rpix> pixels(instance.fields, right_eye.pixels);
-    const picture<const rvox> hits(instance.fields, right_eye.hits);
-    if (!takes_part(instance) || !pixels.has_size(where->width, where->height) ||
-        !hits.has_size(where->width, where->height) || pixels(x, y).depth != depth) {
-      continue;
-    }
-    if (vobject) *vobject = instance.vobject;
-    return &hits(x, y);
-  }
-  return nullptr;
+    return pixels.has_size(where->width, where->height) && pixels(x, y).depth == depth &&
+           hits_of(*where, instance);
+  });
+  if (!found) return nullptr;
+  if (vobject) *vobject = found->vobject;
+  return &hits_of(*where, *found)(x, y);
+}
+
+static rendervoxfield* hit_buffer(const view& where, const renderer* instance) {
+  if (!instance || !hits_of(where, *instance)) return nullptr;
+  extrafield* fields = instance->fields;
+  return extrafield_get_byname(&fields, right_eye.hits);
+}
+
+rendervoxfield* find_rvox_base_by_number(view* where, int n) {
+  if (n < 0) return nullptr;
+  return hit_buffer(*where, find_layer(*where, [&](const renderer&) { return n-- == 0; }));
+}
+
+rendervoxfield* find_rvox_base_by_vobject(view* where, const void* vobject) {
+  return hit_buffer(*where, find_layer(*where, [&](const renderer& instance) {
+    return instance.vobject == vobject && hits_of(*where, instance);
+  }));
 }
 
 // The element of a view's buffer at a position; null outside.

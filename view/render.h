@@ -5,15 +5,26 @@
 #include "view/render_buffer.h"
 #include "view/view.h"
 
+// One frame, on the main thread. Handlers and commands that it runs may ask for another one; it runs none.
 ZT_API void view_render();
+// Has a frame something to draw? False as soon as one has run, but for what handlers changed again.
+ZT_API int view_render_wanted();
 ZT_API int view_render_all();
 ZT_API void view_render_view(view* where);
+// After previews: the next frame draws what still owes its full quality, or the best.
 ZT_API int view_mark_delayed_for_full_render(int best);
+
+// Where turns of the view have their centre, by its turn mode.
+ZT_API void update_turnpoint(view* where);
+
+// The voxels of a layer: of the n-th, or the one that shows the volume object.
 ZT_API rendervoxfield* find_rvox_base_by_number(view* where, int n);
 ZT_API rendervoxfield* find_rvox_base_by_vobject(view* where, const void* vobject);
 
 ZT_API void view_merge_renderers(view* where);
+// The voxel behind a pixel that lies at that depth, and the volume object that it belongs to.
 ZT_API const rvox* find_rvox(view* where, int x, int y, int depth, void** vobject);
+// What the view itself shows there; null outside.
 ZT_API rpix* view_getrenderpix(view* where, int x, int y);
 ZT_API rvox* view_getrendervox(view* where, int x, int y);
 

@@ -1,0 +1,214 @@
+#include "net/position_bus.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cerrno>
+#include <cmath>
+#include <cstring>
+#include <mutex>
+#include <utility>
+
+#include "core/global_state.h"
+#include "core/log.h"
+#include "core/paths.h"
+#include "core/timer.h"
+#include "net/server.h"
+#include "view/view.h"
+
+namespace {
+
+// As it travels.
+struct bus_record {
+  char magic[4] = {'B', 'V', 'B', 'A'};
+  char name[32] = "";
+  int32_t frame = 0;
+  view_camera camera = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+};
+static_assert(sizeof(bus_record) == 136 && std::endian::native == std::endian::little);
+
+struct slot {
+  bus_record record;
+  double used = timerSecsSinceStart();
+};
+
+std::mutex slots_mutex;
+std::array<slot, 32> slots;
+tcp_connection* listener = nullptr;
+
+// The slot of that name; null when there is none. An empty name finds an unused slot.
+slot* find_slot(const char* name) {
+  const auto found =
+      std::ranges::find_if(slots, [name](const slot& each) { return strcmp(each.record.name, name) == 0; });
+  return found == slots.end() ? nullptr : &*found;
+}
+
+constexpr struct {
+  uint32_t bit;
+  vector3 view_camera::*vector;
+} parts[] = {{BUS_POSITION, &view_camera::pos},
+             {BUS_DIRECTION, &view_camera::dir},
+             {BUS_RIGHT, &view_camera::right},
+             {BUS_DOWN, &view_camera::down}};
+
+bool equal(const vector3& a, const vector3& b) { return a.x == b.x && a.y == b.y && a.z == b.z; }
+
+// Anybody may send datagrams.
+bool is_valid(const bus_record& record) {
+  const auto finite = [&](const auto& part) {
+    const vector3& vector = record.camera.*part.vector;
+    return std::isfinite(vector.x) && std::isfinite(vector.y) && std::isfinite(vector.z);
+  };
+  return memcmp(record.magic, bus_record().magic, sizeof record.magic) == 0 && *record.name &&
+         memchr(record.name, 0, sizeof record.name) && std::ranges::all_of(parts, finite);
+}
+
+void send_to_peers(const bus_record& record) {
+  const std::lock_guard guard(global_state.server.mutex);
+  for (const tcp_connection* peer = global_state.server.first; peer; peer = peer->next) {
+    if (peer->type != CONN_BUS_PEER) continue;
+    const ssize_t sent = send(peer->socket, &record, sizeof record, MSG_DONTWAIT | MSG_NOSIGNAL);
+    if (sent == sizeof record) continue;
+    debug_printf(LOG_SYS_BUS, LOG_SEV_ERROR,
+                 sent < 0 ? "sendbus_udp: Error writing bus.\n" : "sendbus_udp: Short write on bus.\n");
+  }
+}
+
+void report_read_error(tcp_connection* connection, int error) {
+  if (error == EINTR || error == EAGAIN || error == ENOMEM) {
+    debug_printf(LOG_SYS_BUS, LOG_SEV_DEBUG, "bus_haveudp: Expected error reading bus listener %d.\n", error);
+  } else if (error == EBADF || error == EFAULT || error == EINVAL || error == ENOTSOCK) {
+    debug_printf(LOG_SYS_BUS, LOG_SEV_ERROR, "bus_haveudp: Shutting down bus listener due to error %d.\n",
+                 error);
+    connection->flags |= CONN_CLOSE;
+  } else {
+    debug_printf(LOG_SYS_BUS, LOG_SEV_ERROR, "bus_haveudp: Unexpected error reading bus listener %d.\n",
+                 error);
+  }
+}
+
+}  // namespace
+
+void bus_init() {
+  slots.fill({});
+  int port;
+  int socket = udp_make_listener(global_state.server.port, 1, &port);
+  if (socket < 0) socket = udp_make_listener(8034, 100, &port);
+  if (socket < 0) {
+    debug_printf(LOG_SYS_BUS, LOG_SEV_WARNING,
+                 "bus_init: Cannot bind to UDP listener, no position bus will be available.\n");
+    return;
+  }
+  debug_printf(LOG_SYS_BUS, LOG_SEV_INFO, "bus_init: UDP listener for position bus bound to port %d.\n",
+               port);
+  listener = tcp_newconnection(&global_state.server, socket, CONN_DATAGRAM);
+  if (!listener) {
+    debug_printf(LOG_SYS_BUS, LOG_SEV_ERROR, "bus_init: Couldn't register UDP listner.\n");
+    close(socket);
+    return;
+  }
+  listener->handler = bus_haveudp;
+  global_state.bus_port = port;
+  tcp_spawn_handler(listener);
+}
+
+// Does nothing when an error has closed the listener before.
+void bus_exit() {
+  if (listener) tcp_close(&global_state.server, std::exchange(listener, nullptr));
+}
+
+int bus_haveudp(tcp_connection* connection, uint32_t event) {
+  if (event != CONN_DATA) return 0;
+  alignas(bus_record) char datagram[16384];
+  const ssize_t length = recv(connection->socket, datagram, sizeof datagram, MSG_DONTWAIT);
+  if (length < 0) {
+    report_read_error(connection, errno);
+    return 0;
+  }
+  if (length != sizeof(bus_record)) {
+    debug_printf(LOG_SYS_BUS, LOG_SEV_WARNING, "bus_haveudp: Strange packet len = %d %d.\n",
+                 static_cast<int>(length), 4);
+    return 0;
+  }
+  bus_record record;
+  memcpy(&record, datagram, sizeof record);
+  if (!is_valid(record)) {
+    debug_printf(LOG_SYS_BUS, LOG_SEV_INFO, "bus_haveudp: Invalid packet ignored.\n");
+    return 0;
+  }
+  const std::lock_guard guard(slots_mutex);
+  slot* target = find_slot(record.name);
+  if (!target) target = find_slot("");
+  if (!target) return 0;
+  *target = {record};
+  return 1;
+}
+
+void bus_send_view(view* where) {
+  const renderer_type* const type = where->current_renderer ? where->current_renderer->type : nullptr;
+  if (where->bus_send && type && type->bus_send) type->bus_send(where);
+}
+
+void bus_send_default(view* where) {
+  bus_record record;
+  {
+    const std::lock_guard guard(slots_mutex);
+    slot* target = find_slot(where->name);
+    if (!target) target = find_slot("");
+    if (!target) {
+      target = &*std::ranges::min_element(slots, {}, &slot::used);
+      *target = {};  // or its old camera would go out under the new name
+    }
+    zt_strncpy(target->record.name, where->name, sizeof target->record.name);
+    for (const auto& part : parts) {
+      if (where->bus_send & part.bit) target->record.camera.*part.vector = where->camera.*part.vector;
+    }
+    target->record.frame = global_state.framenum;
+    target->used = timerSecsSinceStart();
+    record = target->record;
+  }
+  send_to_peers(record);
+}
+
+int bus_receive_default(view* where) {
+  const std::lock_guard guard(slots_mutex);
+  slot* const source = find_slot(where->name);
+  if (!source || !*where->name) return 0;
+  bool changed = false;
+  for (const auto& part : parts) {
+    const vector3& sent = source->record.camera.*part.vector;
+    vector3& own = where->camera.*part.vector;
+    if (!(where->bus_receive & part.bit) || equal(sent, own)) continue;
+    own = sent;
+    changed = true;
+  }
+  source->used = timerSecsSinceStart();
+  if (changed) global_state.framenum = source->record.frame;
+  return changed ? 1 : 0;
+}
+
+// A slice has no more to say than a camera.
+static bool is_strange(uint32_t mask) { return mask > (BUS_POSITION | BUS_DIRECTION | BUS_RIGHT | BUS_DOWN); }
+
+void bus_send_2d(view* where) {
+  if (is_strange(where->bus_send)) {
+    debug_printf(LOG_SYS_BUS, LOG_SEV_WARNING, "bus_send_2d: 2d view sends strange bus data ...\n");
+  }
+  bus_send_default(where);
+}
+
+int bus_receive_2d(view* where) {
+  if (is_strange(where->bus_receive)) {
+    debug_printf(LOG_SYS_BUS, LOG_SEV_WARNING, "bus_receive_2d: 2d view receives strange bus data ...\n");
+  }
+  return bus_receive_default(where);
+}
+
+int bus_get_framenum(const char* name) {
+  const std::lock_guard guard(slots_mutex);
+  const slot* const found = find_slot(name);
+  return found && *name ? found->record.frame : -1;
+}

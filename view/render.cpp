@@ -1,0 +1,259 @@
+#include "view/render.h"
+
+#include <algorithm>
+#include <exception>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/command.h"
+#include "core/global_state.h"
+#include "core/identifiers.h"
+#include "core/log.h"
+#include "core/paths.h"
+#include "core/timer.h"
+#include "net/position_bus.h"
+#include "processing/matrix.h"
+#include "volume/placement.h"
+#include "volume/voxels.h"
+
+namespace {
+
+enum turn_modes : int { TURN_CAMERA, TURN_VOLUME, TURN_CUT };  // the others leave the turn point alone
+
+constexpr int rendering_off = 0x1;           // of the configured output options
+constexpr double shortest_frametime = 1e-3;  // what is quicker tells nothing
+
+// Handlers may end or add any view and any renderer instance, so the lists are walked as copies, and what
+// comes out of them is looked up before it is used.
+
+std::vector<view*> all_views() {
+  std::vector<view*> all;
+  for (view* each = viewroot; each; each = each->next) all.push_back(each);
+  return all;
+}
+
+std::vector<renderer*> all_instances(const view* where) {
+  std::vector<renderer*> all;
+  for (const renderer_node* node = where->renderers; node; node = node->next) all.push_back(node->instance);
+  return all;
+}
+
+bool is_shown(const view* where, const renderer* instance) {
+  if (!view_exists(where)) return false;
+  const renderer_node* node = where->renderers;
+  while (node && node->instance != instance) node = node->next;
+  return node;
+}
+
+// A frame that a handler asks for runs no handlers, or it would never end.
+void run_handlers(resourcelist* list, command_event event, std::string name) {
+  static bool running = false;
+  if (!list->first || running) return;
+  struct guard {
+    guard() { running = true; }
+    ~guard() { running = false; }
+  } const here;
+  command_do_action_on_event(list, event, name.empty() ? nullptr : name.data(), nullptr);
+}
+
+void keep_frametime(double seconds, double* last, double* before) {
+  if (seconds >= shortest_frametime) *before = std::exchange(*last, seconds);
+}
+
+bool draws_by_itself(const view& where) {
+  return !(where.drawwhenflags & DRAW_NEVER) && (!(where.drawwhenflags & DRAW_CURRENT) || &where == curview);
+}
+
+bool shows_changed_volume(const renderer& instance) {
+  const voxelfield* const volume = renderer_get_defaultfield(&instance);
+  return volume && volume->changed & VOLUME_CHANGED;
+}
+
+// ---- One renderer instance ----
+
+void draw(view* where, renderer* instance, int quality) {
+  instance->changed &= ~RENDERER_OWES_FULL;
+  instance->vobject = nullptr;
+  // What goes wrong counts as drawn: the next frame would fail in the same way.
+  try {
+    const renderer_type* const type = instance->type;
+    if (type && type->renderframe) type->renderframe(where, instance, quality);
+    if (type && type->postprocess) type->postprocess(where, instance);
+  } catch (const std::exception& problem) {
+    debug_printf(LOG_SYS_RENDERER, LOG_SEV_ERROR, "%s/%s: %s\n", where->name, instance->name, problem.what());
+  }
+  where->changed |= VIEW_MERGE;
+  instance->changed &= ~RENDERER_CHANGED;
+  if (quality == RENDER_PREVIEW || instance->changed & RENDERER_OWES_FULL) {
+    global_state.pending_work |= PENDING_FULL_RENDER;
+    instance->changed |= RENDERER_OWES_FULL;
+  }
+}
+
+// With the handlers of its type and its own. False when one of them ended the instance.
+bool draw_with_handlers(view* where, renderer* instance, int quality) {
+  const std::string name = instance->name;
+  renderer_type* const type = instance->type;
+  const auto handle_type = [&](command_event event) {
+    if (type) run_handlers(&type->bindings.event, event, name);
+    return is_shown(where, instance);
+  };
+  const auto handle_own = [&](command_event event) {
+    run_handlers(&instance->bindings.event, event, name);
+    return is_shown(where, instance);
+  };
+  if (!handle_type(EVENT_PRERENDER) || !handle_own(EVENT_PRERENDER)) return false;
+  draw(where, instance, quality);
+  return handle_own(EVENT_POSTRENDER) && handle_type(EVENT_POSTRENDER);
+}
+
+int choose_quality(const view& where) {
+  if (where.changed & VIEW_BEST_RENDER) return RENDER_BEST;
+  const bool has_previews = where.fastrender_x != 0 || where.fastrender_y != 0;
+  return has_previews && !(where.changed & VIEW_FULL_RENDER) ? RENDER_PREVIEW : RENDER_NORMAL;
+}
+
+// ---- One view ----
+
+// Marks the voxel in which the camera stands.
+void paint_trail(const view& where) {
+  const auto classes = curvoxelfield ? volume_block<uint8_t>(curvoxelfield, "Class") : voxels<uint8_t>();
+  if (!classes) return;
+  double to_world[12], to_voxels[9];
+  voxelfield_gettrans(curvoxelfield, where.FrameOfReference, to_world);
+  matrix_invert(to_world, to_voxels);
+  const vector3& eye = where.camera.pos;
+  const double from_origin[] = {eye.x - to_world[9], eye.y - to_world[10], eye.z - to_world[11]};
+  int voxel[3];
+  for (int i = 0; i < 3; ++i) {
+    const double* const row = to_voxels + 3 * i;
+    const double position = row[0] * from_origin[0] + row[1] * from_origin[1] + row[2] * from_origin[2];
+    voxel[i] = position > 0 ? static_cast<int>(std::min<double>(position, curvoxelfield->size[i] - 1)) : 0;
+  }
+  classes(voxel[0], voxel[1], voxel[2]) = static_cast<uint8_t>(where.colorize);
+  extrafield_changed(volume_getfield_checksize_volume("Class", curvoxelfield, EF_U8));
+}
+
+}  // namespace
+
+void view_render_view(view* where) {
+  const int quality = choose_quality(*where);
+  where->changed &= ~(VIEW_FULL_RENDER | VIEW_WAITS_FOR_FULL | VIEW_BEST_RENDER);
+  const double start = timerSecsSinceStart();
+  const std::string name = where->name;
+  bool rendered = false;
+  for (renderer* const instance : all_instances(where)) {
+    if (!is_shown(where, instance) || instance->flags & RENDERER_DISABLE) continue;
+    if (shows_changed_volume(*instance)) instance->changed |= RENDERER_CHANGED;
+    if (quality != RENDER_PREVIEW && instance->changed & RENDERER_OWES_FULL) {
+      instance->changed |= RENDERER_CHANGED;
+    }
+    if (instance->changed & RENDERER_CHANGED) {
+      if (!std::exchange(rendered, true)) run_handlers(&where->bindings.event, EVENT_PRERENDER, name);
+      if (!is_shown(where, instance) || !draw_with_handlers(where, instance, quality)) continue;
+    }
+    if (instance->changed & RENDERER_OWES_FULL) where->changed |= VIEW_WAITS_FOR_FULL;
+  }
+  if (rendered && view_exists(where)) run_handlers(&where->bindings.event, EVENT_POSTRENDER, name);
+  if (!view_exists(where)) return;
+  zt_strncpy(where->InstanceOID, oid_get_new_instance_id(), sizeof where->InstanceOID);
+  keep_frametime(timerSecsSinceStart() - start, &where->frametime, &where->lastframetime);
+}
+
+// ---- All views ----
+
+int view_render_all() {
+  if (global_config.output_options & rendering_off) return 0;
+  for (view* where = viewroot; where; where = where->next) {
+    if (!(where->changed & VIEW_RERENDER)) continue;
+    where->changed &= ~VIEW_RERENDER;
+    for (renderer* const instance : all_instances(where)) instance->changed |= RENDERER_CHANGED;
+  }
+  const double start = timerSecsSinceStart();
+  for (view* const where : all_views()) {
+    if (!view_exists(where) || !(where->changed & VIEW_RENDER_ONCE || draws_by_itself(*where))) continue;
+    where->changed &= ~VIEW_RENDER_ONCE;
+    view_render_view(where);
+    if (view_exists(where) && where->viewflags & VIEW_PAINTTRAIL) paint_trail(*where);
+  }
+  for (view* const where : all_views()) {
+    if (!view_exists(where) || !(where->changed & VIEW_MERGE)) continue;
+    view_merge_renderers(where);
+    where->changed &= ~VIEW_MERGE;
+  }
+  keep_frametime(timerSecsSinceStart() - start, &global_state.frametime, &global_state.lastframetime);
+  return 0;
+}
+
+int view_render_wanted() {
+  constexpr uint32_t shown = VIEW_REDISPLAY | VIEW_WINDOW_RESIZED;
+  constexpr uint32_t drawn = VIEW_RERENDER | VIEW_MERGE | VIEW_RENDER_ONCE;
+  const bool draws = !(global_config.output_options & rendering_off);
+  for (const view* where = viewroot; where; where = where->next) {
+    if (where->changed & (draws ? shown | drawn : shown)) return 1;
+    if (!draws || !draws_by_itself(*where)) continue;
+    for (const renderer* const instance : all_instances(where)) {
+      const bool waits = instance->changed & RENDERER_CHANGED || shows_changed_volume(*instance);
+      if (waits && !(instance->flags & RENDERER_DISABLE)) return 1;
+    }
+  }
+  return 0;
+}
+
+int view_mark_delayed_for_full_render(int best) {
+  global_state.pending_work &= ~PENDING_FULL_RENDER;
+  int count = 0;
+  for (view* where = viewroot; where; where = where->next) {
+    if (!(where->changed & VIEW_WAITS_FOR_FULL)) continue;
+    where->changed |= VIEW_FULL_RENDER | VIEW_RENDER_ONCE;
+    if (best) where->changed |= VIEW_BEST_RENDER;
+    ++count;
+  }
+  return count;
+}
+
+// ---- The frame ----
+
+void update_turnpoint(view* where) {
+  switch (where->turn_mode) {
+    case TURN_CAMERA:
+      where->turn_point = where->vpos;
+      return;
+    case TURN_VOLUME: {
+      if (!curvoxelfield) return;
+      double to_world[12], centre[3];
+      voxelfield_gettrans(curvoxelfield, where->FrameOfReference, to_world);
+      const clip_box& clip = curvoxelfield->clip;
+      for (int i = 0; i < 3; ++i) centre[i] = (0.0 + clip.min[i] + clip.max[i]) / 2;
+      const auto world = [&](int i) {
+        const double* const row = to_world + 3 * i;
+        return row[0] * centre[0] + row[1] * centre[1] + row[2] * centre[2] + to_world[9 + i];
+      };
+      where->turn_point = {world(0), world(1), world(2)};
+      return;
+    }
+    case TURN_CUT: {
+      const double ahead = where->current_renderer ? where->current_renderer->frontcut : 0;
+      const vector3 &eye = where->vpos, &direction = where->vdir;
+      where->turn_point = {eye.x + ahead * direction.x, eye.y + ahead * direction.y,
+                           eye.z + ahead * direction.z};
+      return;
+    }
+    default:
+      return;
+  }
+}
+
+void view_render() {
+  if (curview) bus_send_view(curview);
+  view_bus_receive_all();
+  view_resize_all();
+  run_handlers(&global_state.event, EVENT_PRERENDER, {});
+  view_render_all();
+  if (curview) update_turnpoint(curview);
+  view_copy_redraw_to_widgets();
+  ++global_state.framenum;
+  run_handlers(&global_state.event, EVENT_POSTRENDER, {});
+  voxelfields_remove_changetag(VOLUME_CHANGED);
+}
