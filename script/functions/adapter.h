@@ -88,14 +88,14 @@ struct literal {
   char text[96] = {};
 
   consteval literal(const char* source) { append(source); }
-  friend consteval literal operator+(const literal& first, const literal& second) {
+  friend constexpr literal operator+(const literal& first, const literal& second) {
     literal both = first;
     both.append(second.text);
     return both;
   }
 
  private:
-  consteval void append(const char* source) {
+  constexpr void append(const char* source) {
     size_t end = 0;
     while (text[end]) ++end;
     while (*source) text[end++] = *source++;  // does not compile when it gets too long
