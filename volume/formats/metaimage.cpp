@@ -23,7 +23,8 @@ static void write_header(FILE* stream, const voxelfield& volume, const std::stri
       "BinaryData = True\n"
       "BinaryDataByteOrderMSB = False\n",
       stream);
-  fprintf(stream, "TransformMatrix = %f 0 0 0 %f 0 0 0 %f\n", scale[0], scale[1], scale[2]);
+  // Readers multiply it by the spacing, so the scale must not be in it, too.
+  fprintf(stream, "TransformMatrix = %f 0 0 0 %f 0 0 0 %f\n", 1.0, 1.0, 1.0);
   fputs(
       "Offset = 0 0 0\n"
       "CenterOfRotation = 0 0 0\n",

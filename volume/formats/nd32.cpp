@@ -76,15 +76,10 @@ bool skip_metadata(FILE* stream) {
 
 void read_metadata(FILE* stream, volume_metadata* store) {
   char line[line_size];
+  metadata_lines lines(store);
   while (fgets_killcrnl(line, sizeof line, stream) && *line) {
-    char *name, *value;
-    ef_vector slice;
-    if (volume_metadata_parse_comment(line, &name, &value, &slice) != 0) {
-      printf("Have rubbish : %s=%s\n", name, value);
-    } else if (*name == '+') {
-      volume_metadata_addto_var(store, name + 1, value, &slice);
-    } else {
-      volume_metadata_set_var(store, name, value, &slice);
+    if (const char* const rubbish = lines.add(line)) {
+      printf("Have rubbish : %s=%s\n", "Unparseable", rubbish);
     }
   }
 }
@@ -139,7 +134,6 @@ void apply_metadata(voxelfield* volume, const char* path) {
   const ef_vector everywhere = ef_vector_all(-1);
   volume_metadata* const store = volume->metadata;
   voxel_getfromvars(volume, 3);
-  voxelfield_checkphysicalsize(volume);
   volume_metadata_erase_var(store, "Data/Representation");
   log_metadata(*store);
   volume_metadata_set_var(store, "Voxel/Sourceformat", "3D32", &everywhere);
