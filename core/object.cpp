@@ -7,12 +7,14 @@
 #include <cstring>
 #include <ctime>
 #include <new>
+#include <utility>
 
 #include "core/command.h"
 #include "core/command_line.h"
 #include "core/identifiers.h"
 #include "core/paths.h"
 #include "core/vars.h"
+#include "gui/colorframe.h"
 #include "volume/volume_object.h"
 
 object_type_entry* MotrRoot;
@@ -20,6 +22,7 @@ object_type_entry* MotrRoot;
 namespace {
 
 uint32_t host_words[2];
+ggi_colorframe* default_icon;
 std::atomic<uint32_t> last_number{0};
 
 }  // namespace
@@ -52,8 +55,14 @@ MirelObject::MirelObject() : scope(var_scope_create()) {
 
 MirelObject::~MirelObject() { var_scope_destroy(scope); }
 
-// There is no default icon.
-ggi_colorframe* MirelObject::getIconCf(int, int, int) { return nullptr; }
+ggi_colorframe* MirelObject::getIconCf(int, int width, int height) {
+  if (!default_icon) return nullptr;
+  const int64_t own_width = default_icon->width, own_height = default_icon->height;
+  if (width == 0 && height == 0) return ggi_colorframe_clone(default_icon);
+  if (width == 0) width = static_cast<int>(height * own_width / own_height);
+  if (height == 0) height = static_cast<int>(width * own_height / own_width);
+  return ggi_colorframe_resize(default_icon, width, height, 0, 0, 0, 0);
+}
 
 const char* MirelObject::getAttribute(const char* attribute) {
   const std::string_view wanted = attribute;
@@ -87,10 +96,13 @@ int objects_init() {
   const auto byte = [&](int i) { return static_cast<uint32_t>(static_cast<uint8_t>(bytes[i])); };
   host_words[0] = byte(0) << 24 | byte(1) << 16 | byte(2) << 8 | byte(3);
   host_words[1] = byte(4) << 24 | byte(5) << 16;
+  const std::string icon = find_shared_file("images/objects/object.png");
+  if (!icon.empty()) default_icon = ggi_colorframe_read_png(icon.c_str());
   return ztMotrInit();
 }
 
 int objects_exit() {
+  ggi_colorframe_free(std::exchange(default_icon, nullptr));
   while (MotrRoot) {
     object_type_entry* next = MotrRoot->next;
     delete MotrRoot;

@@ -8,6 +8,8 @@ class ZT_API_CLASS MirelVolume : public MirelObject {
  public:
   explicit MirelVolume(voxelfield* volume);
 
+  // Zero for both is 32 x 32, for one a square.
+  ggi_colorframe* getIconCf(int width, int height, int) override;
   const char* getAttribute(const char* name) override;  // a shared buffer: copy at once
   const char* getType() override;
   MirelObject* Next() override;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/global_state.h"
+#include "gui/colorframe.h"
 #include "volume/volume_object.h"
 #include "volume/volume_testing.h"
 
@@ -317,4 +318,33 @@ TEST_CASE("volumes as objects") {
   CHECK(get_vf_from_objectptr(second->object) == second);
   CHECK(get_vf_from_objectptr(&other) == nullptr);
   CHECK(get_vf_from_objectptr(nullptr) == nullptr);
+}
+
+TEST_CASE("icons") {
+  const volume_world world;
+  const auto icon_of = [](const voxelfield* volume, int width, int height) {
+    ggi_colorframe* const icon = volume->object->getIconCf(width, height, 0);
+    REQUIRE(icon);
+    std::string text = std::to_string(icon->width) + "x" + std::to_string(icon->height);
+    for (int i = 0; i < std::min(icon->width, 4); ++i) {
+      const ggi_color& c = icon->pixels[i];
+      char pixel[32];
+      snprintf(pixel, sizeof pixel, " %x,%x,%x,%x", c.r, c.g, c.b, c.a);
+      text += pixel;
+    }
+    ggi_colorframe_free(icon);
+    return text;
+  };
+  voxelfield* const slice = make_volume("slice", sizes(4, 1, 1));
+  const std::initializer_list<uint16_t> greys = {9, 300, 100, 60000};
+  std::ranges::copy(greys, field_of(slice, "Norm")->plane<uint16_t>());
+  field_of(slice, "Class")->plane<uint8_t>()[1] = 2;
+  CHECK(icon_of(slice, 0, 0).starts_with("32x32 "));
+  CHECK(icon_of(slice, 48, 0).starts_with("48x48 "));
+  CHECK(icon_of(slice, 4, 1) == "4x1 0,0,0,ffff ff00,ff00,ff00,ffff 0,0,0,ffff ff00,ff00,ff00,ffff");
+  slice->flags = VOL_INVERTED;
+  CHECK(icon_of(slice, 2, 1) == "2x1 ffff,ffff,ffff,ffff ffff,ffff,ffff,ffff");  // two values: black
+  slice->type = VOL_RGB;
+  CHECK(icon_of(slice, 4, 1) == "4x1 0,909,0,ffff 202,2c2c,101,ffff 0,6464,0,ffff 0,6060,eaea,ffff");
+  CHECK(slice->object->getIconCf(-1, 5, 0) == nullptr);
 }
