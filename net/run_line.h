@@ -15,8 +15,8 @@ class command_batch {
   command_batch(const command_batch&) = delete;
   command_batch& operator=(const command_batch&) = delete;
 
-  // In the current view. 0 when no command of that name exists, else 1. A line that is too long is refused
-  // with a reply.
+  // In the current view, unless the connection is to be closed. 0 when no command of that name exists,
+  // else 1. A line that is too long is refused with a reply.
   int run(cmd_context* context, std::string_view line);
 
  private:

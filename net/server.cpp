@@ -281,14 +281,18 @@ int tcp_init(tcp_server* server, const char* bind_host, int first_port, int coun
   return 0;
 }
 
-// Asks the threads of all connections to end and waits for them.
+// Asks the threads of all connections to end and lets them do so. What they would still run is dropped.
 static bool stop_connections(tcp_server* server, int direction, std::chrono::seconds patience) {
-  std::unique_lock guard(server->mutex);
-  for (tcp_connection* connection = server->first; connection; connection = connection->next) {
-    if (!connection->has_thread) continue;
-    connection->flags |= CONN_CLOSE;
-    shutdown(connection->socket, direction);
+  {
+    const std::lock_guard guard(server->mutex);
+    for (tcp_connection* connection = server->first; connection; connection = connection->next) {
+      if (!connection->has_thread) continue;
+      connection->flags |= CONN_CLOSE;
+      shutdown(connection->socket, direction);
+    }
   }
+  const command_lock_break for_their_contexts;
+  std::unique_lock guard(server->mutex);
   return server->thread_ended.wait_for(guard, patience, [&] { return server->threads == 0; });
 }
 
@@ -297,13 +301,10 @@ int tcp_exit(tcp_server* server) {
     shutdown(server->listen_socket, SHUT_RDWR);
     server->acceptor.join();
   }
-  {
-    const command_lock_break let_commands_end;
-    // First only their input, so that the last replies get out.
-    if (!stop_connections(server, SHUT_RD, reply_patience) &&
-        !stop_connections(server, SHUT_RDWR, stop_patience)) {
-      debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: Some connections are still busy at exit.\n");
-    }
+  // First only their input, so that the last replies get out.
+  if (!stop_connections(server, SHUT_RD, reply_patience) &&
+      !stop_connections(server, SHUT_RDWR, stop_patience)) {
+    debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: Some connections are still busy at exit.\n");
   }
   const std::lock_guard guard(server->mutex);
   close_socket(server->listen_socket);

@@ -97,6 +97,10 @@ struct tcp_server {
   std::thread acceptor;
   int threads = 0;  // that serve connections
   std::condition_variable thread_ended;
+
+  ~tcp_server() {
+    if (acceptor.joinable()) acceptor.detach();  // the program ends without tcp_exit
+  }
 };
 
 ZT_API int tcp_init(tcp_server* server, const char* bind_host, int first_port, int count);
