@@ -11,11 +11,13 @@ int main(int argc, char** argv) {
   }
   const fs::path sources = argv[1], target = argv[2];
   try {
-    for (const char* folder : {"clut", "images/fonts"}) fs::create_directories(target / folder);
+    for (const char* folder : {"clut", "images/fonts", "images/objects"})
+      fs::create_directories(target / folder);
     make_color_table(target / "clut/standard.ppm");
     for (const fs::directory_entry& font : fs::directory_iterator(sources / "fonts")) {
       make_font(font.path(), target / "images/fonts" / font.path().stem());
     }
+    make_pictures(target / "images");
   } catch (const std::exception& problem) {
     fprintf(stderr, "%s\n", problem.what());
     return 1;

@@ -1,0 +1,52 @@
+#include "artwork/canvas.h"
+
+#include <png.h>
+
+#include <atomic>
+#include <cstdint>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+static uint8_t byte(double value) {
+  return static_cast<uint8_t>(std::lround(std::clamp(value, 0.0, 1.0) * 255));
+}
+
+void write_picture(const std::filesystem::path& file, int width, int height, int samples,
+                   const std::function<paint(double x, double y)>& at) {
+  std::vector<uint8_t> bytes(size_t(width) * height * 4);
+  const auto draw_pixel = [&](int x, int y) {
+    display_color sum = {0, 0, 0};
+    double alpha = 0;
+    for (int i = 0; i < samples * samples; ++i) {
+      const paint point = at(x + (i % samples + 0.5) / samples, y + (double(i / samples) + 0.5) / samples);
+      sum = {sum.r + point.alpha * point.color.r, sum.g + point.alpha * point.color.g,
+             sum.b + point.alpha * point.color.b};
+      alpha += point.alpha;
+    }
+    uint8_t* const pixel = &bytes[(size_t(y) * width + x) * 4];
+    const double share = alpha > 0 ? 1 / alpha : 0;
+    pixel[0] = byte(sum.r * share);
+    pixel[1] = byte(sum.g * share);
+    pixel[2] = byte(sum.b * share);
+    pixel[3] = byte(alpha / (samples * samples));
+  };
+  std::atomic<int> next_row{0};
+  const auto draw_rows = [&] {
+    for (int y; (y = next_row++) < height;)
+      for (int x = 0; x < width; ++x) draw_pixel(x, y);
+  };
+  std::vector<std::jthread> workers;
+  for (unsigned i = 1; i < std::thread::hardware_concurrency(); ++i) workers.emplace_back(draw_rows);
+  draw_rows();
+  workers.clear();
+
+  png_image image = {};
+  image.version = PNG_IMAGE_VERSION;
+  image.width = width;
+  image.height = height;
+  image.format = PNG_FORMAT_RGBA;
+  if (!png_image_write_to_file(&image, file.c_str(), 0, bytes.data(), 0, nullptr)) {
+    throw std::runtime_error(file.string() + ": " + image.message);
+  }
+}
