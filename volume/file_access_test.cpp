@@ -184,3 +184,32 @@ TEST_CASE("header lines stay lines") {
     free(text);
   }
 }
+
+TEST_CASE("files are shown in the desktop's viewer") {
+  const folder tmp;
+  // Says what it was called with and shown, and moves it to where the test waits for it.
+  write_file(tmp / "see", "#!/bin/sh\ncd " + std::string(tmp.name) +
+                              "\n{ printf '%s ' \"$@\"; cat; } >part; mv part shown\n");
+  write_file(tmp / "mirel_dicom_to_P5", "#!/bin/sh\nprintf 'P5\\n1 1 255 x'\n");
+  for (const char* program : {"see", "mirel_dicom_to_P5"}) chmod((tmp / program).c_str(), 0755);
+  const std::string path = getenv("PATH");
+  setenv("PATH", (tmp.name + (":" + path)).c_str(), 1);
+  const struct {
+    std::string data, shown;  // empty: nothing is
+  } cases[] = {
+      {"\x89PNG and more", "image/png:- \x89PNG and more"},
+      {std::string(128, ' ') + "DICM", "image/x-portable-graymap:- P5\n1 1 255 x"},
+      {"just a text", (tmp / "file") + " "},
+      {"3D32\n1 1 1\n\nabcd", ""},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.data);
+    write_file(tmp / "file", c.data);
+    CHECK(open_file_via_OS((tmp / "file").c_str()) == (c.shown.empty() ? -1 : 0));
+    for (int i = 0; i < 6000 && !c.shown.empty() && !fs::exists(tmp / "shown"); ++i) usleep(10000);
+    CHECK(read_file(tmp / "shown") == c.shown);
+    fs::remove(tmp / "shown");
+  }
+  CHECK(open_file_via_OS((tmp / "missing").c_str()) == -1);
+  setenv("PATH", path.c_str(), 1);
+}

@@ -118,8 +118,8 @@ int voxel_save_scenery_3D_file(voxelfield* volume, view* where, FILE* stream, in
     fwrite("\0\0\0", 1, 4, stream);
   } else if (options & SAVE_SOURCE) {
     result = write_source_slices(stream, *volume, size[0], size[1]);
-  } else {
-    write_records(stream, volume, "Saving nD.");
+  } else if (!write_records(stream, volume, "Saving nD.")) {
+    return FILE_NOT_WRITTEN;
   }
   return ferror(stream) ? int{FILE_NOT_WRITTEN} : result;
 }

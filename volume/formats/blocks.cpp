@@ -97,7 +97,7 @@ bool write_blocks(FILE* stream, size_t element_size, size_t elements, const char
   // Faster than growing the file by and by, and a full disk shows at once.
   if (start >= 0 && elements > block) {
     const int result = fallocate(fileno(stream), 0, start, static_cast<off_t>(elements * element_size));
-    if (result != 0 && errno == ENOSPC) return false;
+    if (result != 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG)) return false;
   }
   const progress bar(title, (elements + block - 1) / block);
   const scratch<char> buffer(block_bytes);

@@ -15,11 +15,11 @@ bool stream_may_hold(FILE* stream, size_t bytes);
 
 // Hands all elements to the body, in any order and from several workers at once when the stream is a plain
 // file. False when the data ends early; of a plain file nothing was read then.
-bool read_blocks(FILE* stream, size_t element_size, size_t elements, const char* title,
-                 const block_body& body);
+[[nodiscard]] bool read_blocks(FILE* stream, size_t element_size, size_t elements, const char* title,
+                               const block_body& body);
 // Has the body fill the blocks, in order. False as soon as writing fails.
-bool write_blocks(FILE* stream, size_t element_size, size_t elements, const char* title,
-                  const block_body& body);
+[[nodiscard]] bool write_blocks(FILE* stream, size_t element_size, size_t elements, const char* title,
+                                const block_body& body);
 
 // Calls body(plane, offset, count, done) for the pieces of a run of elements that lie in one plane each;
 // `done` elements of the run lie before the piece.

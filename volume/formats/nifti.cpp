@@ -52,8 +52,9 @@ void set_placement(nifti_header* header, const voxelfield& volume) {
 
 int voxel_save_grey_NIFTI(voxelfield* volume, const char* path) {
   const extrafield* const field = volume_getfield_checksize_defpath("Norm", EF_U16);
-  const size_t voxels = volume ? volume->mult[7] : 0;
-  if (!field || field->plane_elements * field->plane_count != voxels) return FILE_NO_FIELD;
+  if (!volume || !field) return FILE_NO_FIELD;
+  const size_t voxels = volume->mult[7];
+  if (field->plane_elements * field->plane_count != voxels) return FILE_NO_FIELD;
   const int dimensions = volume->dimensions;
   if (dimensions > 7 || std::ranges::any_of(volume->size.v, [](int extent) { return extent > INT16_MAX; })) {
     debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "The volume is too large for NIfTI-1.\n");
@@ -69,13 +70,13 @@ int voxel_save_grey_NIFTI(voxelfield* volume, const char* path) {
   saved_file file(path);
   if (!file) return FILE_NOT_OPENED_TO_SAVE;
   fwrite(&header, sizeof header, 1, file.stream());
-  write_blocks(file.stream(), sizeof(uint16_t), voxels, "Saving NIFTI",
-               [&](void* block, size_t first, size_t count) {
-                 split_into_planes(field->plane_elements, first, count,
-                                   [&](size_t plane, size_t offset, size_t piece, size_t done) {
-                                     memcpy(static_cast<uint16_t*>(block) + done,
-                                            field->plane<uint16_t>(plane) + offset, piece * sizeof(uint16_t));
-                                   });
-               });
-  return file.commit() ? 0 : int{FILE_NOT_WRITTEN};
+  const bool written = write_blocks(
+      file.stream(), sizeof(uint16_t), voxels, "Saving NIFTI", [&](void* block, size_t first, size_t count) {
+        split_into_planes(field->plane_elements, first, count,
+                          [&](size_t plane, size_t offset, size_t piece, size_t done) {
+                            memcpy(static_cast<uint16_t*>(block) + done,
+                                   field->plane<uint16_t>(plane) + offset, piece * sizeof(uint16_t));
+                          });
+      });
+  return written && file.commit() ? 0 : int{FILE_NOT_WRITTEN};
 }

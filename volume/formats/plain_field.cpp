@@ -54,10 +54,10 @@ int save_field(const char* path, bool with_header) {
     fprintf(file.stream(), "%s%d %d %d\n\n", plain_format<T>::first_line, size[0], size[1], size[2]);
   }
   const T* const values = field->plane<T>();
-  write_blocks(
+  const bool written = write_blocks(
       file.stream(), sizeof(T), curvoxelfield->mult[2], title("Saving", plain_format<T>::name).c_str(),
       [&](void* block, size_t first, size_t count) { memcpy(block, values + first, count * sizeof(T)); });
-  return file.commit() ? 0 : int{FILE_NOT_WRITTEN};
+  return written && file.commit() ? 0 : int{FILE_NOT_WRITTEN};
 }
 
 int bad_format(const char* message, const char* name) {

@@ -18,4 +18,4 @@ class standard_planes {
 };
 
 // Writes a record for every voxel. False as soon as writing fails.
-bool write_records(FILE* stream, voxelfield* volume, const char* title);
+[[nodiscard]] bool write_records(FILE* stream, voxelfield* volume, const char* title);
