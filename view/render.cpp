@@ -14,6 +14,7 @@
 #include "core/timer.h"
 #include "net/position_bus.h"
 #include "processing/matrix.h"
+#include "view/position_file.h"
 #include "volume/placement.h"
 #include "volume/voxels.h"
 
@@ -213,6 +214,18 @@ int view_mark_delayed_for_full_render(int best) {
   return count;
 }
 
+int view_copy_redraw_to_widgets() {
+  int count = 0;
+  for (view* where = viewroot; where; where = where->next) {
+    if (!(where->changed & VIEW_REDISPLAY)) continue;
+    where->changed &= ~VIEW_REDISPLAY;
+    if (!where->widget) continue;
+    std::ranges::fill(where->tiles, ~0u);
+    ++count;
+  }
+  return count;
+}
+
 // ---- The frame ----
 
 void update_turnpoint(view* where) {
@@ -246,6 +259,7 @@ void update_turnpoint(view* where) {
 }
 
 void view_render() {
+  posfile_doplay(curview);
   if (curview) bus_send_view(curview);
   view_bus_receive_all();
   view_resize_all();
