@@ -56,7 +56,7 @@ class client {
   }
   [[noreturn]] static void fail() {
     fprintf(stderr, "the server has gone\n");
-    exit(1);
+    _exit(1);
   }
 
   int socket_;
@@ -93,9 +93,11 @@ int main(int argc, char** argv) {
     for (int i = 0; i < rounds; ++i) one.round(many, in_flight);
   });
   std::vector<std::unique_ptr<client>> all;
+  all.reserve(clients);
   for (int i = 0; i < clients; ++i) all.push_back(std::make_unique<client>(port, greeting));
   const double together = best_microseconds(long{clients} * rounds * in_flight, [&] {
     std::vector<std::thread> threads;
+    threads.reserve(clients);
     for (auto& each : all) {
       threads.emplace_back([&] {
         for (int i = 0; i < rounds; ++i) each->round(many, in_flight);

@@ -139,7 +139,9 @@ int http_error(tcp_connection* connection, int code, const char* text, const cha
 
 int http_copy_file(const http_copy* copy) {
   tcp_connection* connection = copy->connection;
-  if (connection && connection->has_thread && !(connection->flags & (CONN_CAPTURE | CONN_DISCARD))) {
+  const bool to_client =
+      connection && connection->has_thread && !(connection->flags & (CONN_CAPTURE | CONN_DISCARD));
+  if (to_client && copy->bytes > 0) {
     connection->files.push_back({connection->out.size(), copy->file, copy->bytes});
     return 0;
   }

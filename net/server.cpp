@@ -58,48 +58,42 @@ bool wait_writable(int socket, int milliseconds) {
   return poll(&waiting, 1, milliseconds) > 0 && !(waiting.revents & (POLLERR | POLLHUP));
 }
 
+// Sends as much as the client takes of the text up to the next file, or of that file. As send().
+ssize_t send_piece(tcp_connection& connection) {
+  const std::string& out = connection.out;
+  std::vector<reply_file>& files = connection.files;
+  const size_t text_end = files.empty() ? out.size() : files.front().at;
+  if (connection.sent < text_end) {
+    const ssize_t count =
+        send(connection.socket, out.data() + connection.sent, text_end - connection.sent, MSG_NOSIGNAL);
+    if (count > 0) connection.sent += count;
+    return count;
+  }
+  reply_file& next = files.front();
+  const ssize_t count = sendfile(connection.socket, next.file, nullptr, next.bytes);
+  if (count > 0) next.bytes -= count;
+  if (next.bytes == 0) {
+    close(next.file);
+    files.erase(files.begin());
+  }
+  return count;
+}
+
 enum class output { sent, waiting, broken };
 
-// Sends texts and files in their order until the client has taken nothing for that long.
+// Sends everything, unless the client takes nothing for that long.
 output send_output(tcp_connection& connection, int patience) {
-  std::string& out = connection.out;
-  std::vector<reply_file>& files = connection.files;
-  size_t& sent = connection.sent;
-  size_t file = 0;
-  auto result = output::sent;
-  while (sent < out.size() || file < files.size()) {
-    const size_t text_end = file < files.size() ? files[file].at : out.size();
-    ssize_t count;
-    if (sent < text_end) {
-      count = send(connection.socket, out.data() + sent, text_end - sent, MSG_NOSIGNAL);
-      if (count > 0) sent += count;
-    } else if (files[file].bytes <= 0) {
-      close(files[file++].file);
-      continue;
-    } else {
-      count = sendfile(connection.socket, files[file].file, nullptr, files[file].bytes);
-      if (count > 0) files[file].bytes -= count;
-    }
+  while (connection.sent < connection.out.size() || !connection.files.empty()) {
+    const ssize_t count = send_piece(connection);
     if (count > 0 || (count < 0 && errno == EINTR)) continue;
     // A file that has become shorter breaks the length that was announced: only closing tells the client.
-    if (count == 0 || (errno != EAGAIN && errno != EWOULDBLOCK)) {
-      result = output::broken;
-    } else if (patience == 0) {
-      result = output::waiting;
-    } else if (wait_writable(connection.socket, patience)) {
-      continue;
-    } else {
-      result = output::broken;
-    }
-    break;
+    const bool full = count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK);
+    if (full && patience == 0) return output::waiting;
+    if (!full || !wait_writable(connection.socket, patience)) return output::broken;
   }
-  files.erase(files.begin(), files.begin() + static_cast<ptrdiff_t>(file));
-  if (sent > out.size() / 2) {  // so that no byte is moved more than once
-    out.erase(0, sent);
-    for (reply_file& rest : files) rest.at -= sent;
-    sent = 0;
-  }
-  return result;
+  connection.out.clear();
+  connection.sent = 0;
+  return output::sent;
 }
 
 void drop_output(tcp_connection& connection) {
@@ -414,9 +408,15 @@ bool tcp_flush(tcp_connection* connection) {
 
 void tcp_relieve(tcp_connection* connection) {
   const output result = send_output(*connection, 0);
-  const size_t unsent = connection->out.size() - connection->sent;
-  connection->relieve_at = connection->out.size() + tcp_relieve_step;
-  if (result == output::sent || (result == output::waiting && unsent < most_unsent)) return;
+  std::string& out = connection->out;
+  size_t& sent = connection->sent;
+  if (sent > out.size() / 2) {  // so that no byte is moved more than once
+    out.erase(0, sent);
+    for (reply_file& file : connection->files) file.at -= sent;
+    sent = 0;
+  }
+  connection->relieve_at = out.size() + tcp_relieve_step;
+  if (result != output::broken && out.size() - sent < most_unsent) return;
   drop_output(*connection);
   connection->flags |= CONN_CLOSE | CONN_DISCARD;
 }

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """What the command port does with clients that do not behave."""
 
+import resource
 import socket
 import sys
 import threading
@@ -110,6 +111,23 @@ def thousand_connections(server):
     check(server.line().reply("CECHO a") == "303 O.K. a\n", "the server must live")
 
 
+def no_descriptors_left(server):
+    """Who comes too late waits until others have gone; the log says so once."""
+    line = server.line()
+    pid = server.process.pid
+    limits = resource.prlimit(pid, resource.RLIMIT_NOFILE)
+    resource.prlimit(pid, resource.RLIMIT_NOFILE, (40, limits[1]))
+    early = [connect(server) for _ in range(60)]
+    late = connect(server)
+    late.sendall(b"GET /NULL HTTP/1.1\r\n\r\n")
+    check(line.reply("CECHO a") == "303 O.K. a\n", "who is in must be served")
+    for connection in early:
+        connection.close()
+    check(late.recv(100).startswith(b"HTTP/1.1 200 OK"), "the late client gets its turn")
+    check(server.error_text().count("Error accepting connection") == 1, "one message is enough")
+    resource.prlimit(pid, resource.RLIMIT_NOFILE, limits)
+
+
 def two_clients(server):
     """Each gets its own replies, in order."""
     wrong = []
@@ -132,8 +150,8 @@ def two_clients(server):
 
 def main():
     with Server(sys.argv[1]) as server:
-        for test in (logins, everything_in_one_packet, long_lines, quit_closes, thousand_connections, two_clients,
-                     unread_replies):
+        for test in (logins, everything_in_one_packet, long_lines, quit_closes, thousand_connections,
+                     no_descriptors_left, two_clients, unread_replies):
             test(server)
         idle = server.line()  # must not keep the server from ending
     check(idle.rest() == "", "the end of the server ends its connections")
