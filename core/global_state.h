@@ -55,6 +55,7 @@ struct state {
 
   uint32_t volume_list_changes = 0;  // the change channel "CH_VOLLIST"
   uint32_t volume_data_changes = 0;  // the change channel "CH_VOLDATA"
+  uint32_t view_list_changes = 0;    // the change channel "CH_VIEWLIST"
 };
 ZT_API state global_state;
 

@@ -212,7 +212,9 @@ varentry* view_vars_init() {
   }
   var_var_add_toscope_byref(rootscope, "context", VAR_SCOPEPTR, nullptr);
   global_functions_init();
-  var_hold(functions_array_entry);  // arrays look there for their methods, whatever scripts delete
+  // Arrays and views look there for their methods, whatever scripts delete.
+  var_hold(functions_array_entry);
+  var_hold(functions_view_entry);
 
   find_host_names();
   var_scope* global = var_add_struct(rootscope, "global")->as_scope();
@@ -235,8 +237,10 @@ varentry* view_vars_init() {
 void view_vars_exit() {
   var_scope_destroy(rootscope);
   rootscope = nullptr;
-  if (functions_array_entry) var_release(functions_array_entry);
-  functions_array_entry = nullptr;
+  for (varentry** entry : {&functions_array_entry, &functions_view_entry}) {
+    if (*entry) var_release(*entry);
+    *entry = nullptr;
+  }
   if (render_context) cmdContextExit(render_context.get());
   render_context.reset();
   active_name = global_state.user;

@@ -34,6 +34,8 @@ class ZT_API_CLASS var_field {
   template <int Size>
   var_field(const char* path, char (&field)[Size], const var_hooks& hooks = {})
       : path_(path), type_(VAR_STRING), value_(field), size_(Size), hooks_(hooks) {}
+  var_field(const char* path, char* text, int32_t size, const var_hooks& hooks)
+      : path_(path), type_(VAR_STRING), value_(text), size_(size), hooks_(hooks) {}
   // A text that scripts cannot change.
   var_field(const char* path, const char* const& field)
       : path_(path), type_(VAR_STRING), value_(const_cast<char*>(field)) {}

@@ -171,7 +171,10 @@ static bool refused(varentry* entry, const void* incoming) {
   return entry->check && entry->check(entry, incoming) != 0;
 }
 
+void (*varentry_changed)(varentry*);
+
 static int changed(varentry* entry) {
+  if (varentry_changed) varentry_changed(entry);
   if (entry->notify) entry->notify(entry);
   return 0;
 }

@@ -194,7 +194,8 @@ ZT_API varentry* var_take_fromscope(var_scope* scope, varentry* entry);
 // For somebody who needs the record across code that may destroy the variable; it then reads as void.
 inline void var_hold(varentry* entry) { ++entry->links; }
 ZT_API void var_release(varentry* entry);
-// Called for each entry that is destroyed while somebody synchronises parts of entries; null otherwise.
+// Called for each entry that changes or is destroyed while somebody synchronises entries; null otherwise.
+extern void (*varentry_changed)(varentry*);
 extern void (*varentry_destroyed)(varentry*);
 
 // Conversions: 0, or 1 for a type that has none (the output is then untouched).

@@ -11,7 +11,8 @@ namespace expressions {
 bool machine::assign() {
   value& from = stack_[depth_ - 1];
   varentry* target = entry_of(stack_[depth_ - 2]);
-  if (target->type == VAR_INT && !target->check && !target->notify) {  // nobody hears of it
+  if (target->type == VAR_INT && !target->check && !target->notify &&
+      !varentry_changed) {  // nobody hears of it
     target->as_int() = int_of(from);
     --depth_;
     return true;

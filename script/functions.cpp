@@ -57,7 +57,7 @@ int func_parse_ef_vector(var_list** cursor, int32_t* vector) {
 
 varentry* global_functions_init() {
   var_scope* func = var_add_struct(rootscope, "func")->as_scope();
-  // The order in which scripts see them. Still to come: view after arrays, oid and widget after strings.
+  // The order in which scripts see them. Still to come: widget after oid.
   functions_debug_init(func);
   functions_var_init(func);
   functions_mirel_init(func);
@@ -65,8 +65,10 @@ varentry* global_functions_init() {
   functions_color_init(func);
   functions_vector_init(func);
   functions_array_init(func);
+  functions_view_init(func);
   functions_file_init(func);
   functions_system_init(func);
   functions_strings_init(func);
+  functions_oid_init(func);
   return functions_object_init(func);
 }

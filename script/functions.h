@@ -38,6 +38,7 @@ varentry* add_functions(var_scope* family, const function_row (&rows)[Count]) {
 ZT_API int func_parse_ef_vector(var_list** cursor, int32_t* vector);
 
 ZT_API varentry* functions_array_entry;  // its scope holds the methods of every array
+ZT_API varentry* functions_view_entry;   // and this one's those of every view
 
 // Builds $root.func. Comes before anything that makes an array.
 ZT_API varentry* global_functions_init();

@@ -13,10 +13,10 @@ struct clut_color {
 
 // One of 512 class rows.
 struct clut_class {
-  char name[32];
-  uint32_t options;   // bit 16 + k: cut plane k acts on this class
-  uint32_t opacity;   // 0 to 0xffff: scales the colour's alpha
-  uint32_t specular;  // 0 to 0xffff, for lit renderers
+  char name[32] = "";
+  uint32_t options = 0;        // bit 16 + k: cut plane k acts on this class
+  uint32_t opacity = 0xffff;   // scales the colour's alpha
+  uint32_t specular = 0xffff;  // for lit renderers
 };
 
 ZT_API int32_t gammatable[65536];

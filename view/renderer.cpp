@@ -1,21 +1,94 @@
+// Renderer instances: their life, and which volume each of them shows.
 #include "view/renderer.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
+#include <new>
 
+#include "core/big_memory.h"
+#include "core/command.h"
+#include "core/paths.h"
+#include "view/sync.h"
 #include "view/view.h"
+#include "view/view_settings.h"
 #include "volume/voxelfield.h"
 
-renderer* view_renderer_get_byname(view* where, const char* name) {
-  for (const renderer_node* node = where->renderers; node; node = node->next) {
-    if (strcmp(node->instance->name, name) == 0) return node->instance;
+static constexpr size_t table_size = size_t{512} * 512 * sizeof(clut_color);
+
+static void mark_all_tiles(renderer* instance) {
+  std::fill(std::begin(instance->tiles), std::end(instance->tiles), ~0u);
+}
+
+// ---- Life ----
+
+static bool add_buffers(renderer* instance) {
+  extrafield* const made[] = {rasterbuf_alloc("RB right", 1, 1), rasterbuf_alloc("RB left", 1, 1),
+                              rendervoxfield_alloc("RV right", 1, 1), rendervoxfield_alloc("RV left", 1, 1)};
+  for (extrafield* buffer : made) {
+    if (buffer) extrafield_add(&instance->fields, buffer);
   }
-  return nullptr;
+  return std::ranges::all_of(made, [](const extrafield* buffer) { return buffer != nullptr; });
+}
+
+renderer* renderer_create(const char* name) {
+  auto* const made = new (std::nothrow) renderer;
+  if (!made) return nullptr;
+  zt_strncpy(made->name, name, sizeof made->name);
+  made->clut = static_cast<clut_color*>(big_alloc(table_size));
+  if (!made->clut || !add_buffers(made)) {
+    renderer_destroy(made);
+    return nullptr;
+  }
+  renderer_create_vars(made);
+  return made;
+}
+
+void renderer_destroy(renderer* instance) {
+  sync_remove_base(instance, sizeof *instance);
+  renderer_remove_vars(instance);
+  if (instance->clut) big_free(instance->clut, table_size);
+  bindings_unregister_all(&instance->bindings);
+  extradata_destroy_all(&instance->attachments);
+  aliaslist_del_all(&instance->aliases);
+  extrafield_del_all(&instance->fields);
+  if (currenderer == instance) currenderer = nullptr;
+  delete instance;
+}
+
+// ---- Settings ----
+
+void renderer_reset_initial(renderer* instance) {
+  instance->type = &default_renderer;
+  renderer_select(nullptr, nullptr, instance);
+  renderer_settings.reset(instance, SETTING_INITIAL);
+  clut_reset(instance);
+}
+
+void renderer_reset(renderer* instance) {
+  renderer_settings.reset(instance, SETTING_RESET);
+  ovlclut_recalc(instance);
+  mark_all_tiles(instance);
+  instance->changed = RENDERER_CHANGED;
+}
+
+void renderer_clone_initial(renderer* instance, const renderer* source) {
+  renderer_settings.copy(instance, source, SETTING_COPIED);
+  memcpy(instance->clut, source->clut, table_size);
+  ovlclut_recalc(instance);
+  mark_all_tiles(instance);
 }
 
 int renderer_get_id(const renderer* instance, char* buffer, int size) {
   snprintf(buffer, static_cast<size_t>(size), "ID_%p", static_cast<const void*>(instance));
   return 0;
+}
+
+// ---- Volumes ----
+
+voxelfield* renderer_get_defaultfield(const renderer* instance) {
+  return *instance->field ? get_voxelfield_by_name(instance->field) : curvoxelfield;
 }
 
 void view_renderer_remove_voxfield(view* where, const voxelfield* volume) {
@@ -26,8 +99,4 @@ void view_renderer_remove_voxfield(view* where, const voxelfield* volume) {
 
 void views_renderer_remove_voxfield(const voxelfield* volume) {
   for (view* where = viewroot; where; where = where->next) view_renderer_remove_voxfield(where, volume);
-}
-
-voxelfield* renderer_get_defaultfield(const renderer* instance) {
-  return *instance->field ? get_voxelfield_by_name(instance->field) : curvoxelfield;
 }

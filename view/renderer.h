@@ -59,7 +59,7 @@ enum combine_mode : int32_t {
 ZT_API const char* const renderer_combine_modenames[];
 
 struct value_range {
-  double min, max;
+  double min = -1e9, max = -1e9;
 };
 
 struct renderer {
@@ -76,7 +76,7 @@ struct renderer {
   clut_class classes[512] = {};
   double frontcut = 0;
   double maxdepth = 1000000;
-  ggi_color cutcolor;
+  ggi_color cutcolor = {0, 0xffff, 0xffff, 0};
   char laminas[16][32] = {};  // names of the cut planes it applies
   uint32_t postflags = 0;
   value_range gwindow = {-200, 200};
@@ -90,7 +90,7 @@ struct renderer {
   int32_t combinemode = COMBINE_Z;
   ef_vector selectedpoint;
   void* vobject = nullptr;  // volume object of the last pass
-  clip_box clip;
+  clip_box clip = {{}, ef_vector_all(INT32_MAX)};
 };
 
 // Types.

@@ -1,7 +1,8 @@
 // Keeps fields of different objects equal: coupled cameras, linked settings, watched counters.
 //
-// Whoever changes a field announces it with sync_send; the engine copies the bytes into every partner, marks
-// the partner's object and runs its callback. It relies on the command lock.
+// Items that stay equal form a list. Whoever changes a field announces it; the engine copies the bytes into
+// the partners, marks their objects and runs their callbacks. It knows addresses and sizes only, so objects
+// take their items out before they end. It relies on the command lock.
 #pragma once
 
 #include <cstddef>
@@ -20,39 +21,31 @@ struct sync_item {
   uint32_t* dirty = nullptr;  // receives dirty_bits with a copy
   uint32_t dirty_bits = 0;
   void (*callback)(sync_item*) = nullptr;
-  uint32_t spare = 0;
-  void** follow = nullptr;  // takes its base from this pointer, such as the current view
+  // Takes its base from this pointer, such as the current view, and moves on with it. No object: no copies.
+  void** follow = nullptr;
 };
 
-struct synclist {
-  int count;
-  int capacity;
-  sync_item* items;
-};
-struct syncpool_type {
-  int count;
-  int capacity;
-  synclist* lists;
-};
-ZT_API syncpool_type syncpool;
-
+// All return how many copies they made or items they removed. The given item is read and, when it follows a
+// pointer, brought up to date.
+//
+// Announces exactly the field of the item.
 ZT_API int sync_send(sync_item* changed);
-ZT_API int sync_send_tolist(sync_item* changed, synclist* list);
+// Announces bytes of an object: every item that shares one of them sends.
+ZT_API int sync_send_bytes(const void* base, const void* bytes, size_t size);
+// The pointer follows another object now.
 ZT_API int sync_send_indirect(void** follow);
+
+// Puts both items into one list, then sends the first, unless bit 0 of the options is set. 1, or 0 when they
+// don't fit or are linked already.
 ZT_API int sync_add_pair(sync_item* a, sync_item* b);
 ZT_API int sync_add_pair_ext(sync_item* a, sync_item* b, int options);
+
 ZT_API int sync_remove(sync_item* item);
 ZT_API int sync_remove_base(const void* base, size_t size);
 ZT_API int sync_remove_indirect(void** follow);
 
 // Announces a field of an object.
 template <class Object, class Field>
-int sync_send_field(Object* object, Field* field) {
-  if (!syncpool.count) return 0;
-  sync_item item;
-  item.base = object;
-  item.base_size = sizeof(Object);
-  item.field = field;
-  item.field_size = sizeof(Field);
-  return sync_send(&item);
+int sync_send_field(Object* object, const Field* field) {
+  return sync_send_bytes(object, field, sizeof(Field));
 }

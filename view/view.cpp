@@ -1,21 +1,141 @@
+// The life of views: made beside the current one, reset, and taken down with all that hangs on them.
 #include "view/view.h"
 
-#include <cstring>
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+#include <memory>
+#include <new>
 
-const char* const turnmodes[] = {"Camera", "VolCenter", "Lamina", "PicCenter", "Keep", nullptr};
+#include "core/command.h"
+#include "core/global_state.h"
+#include "core/identifiers.h"
+#include "core/paths.h"
+#include "core/save_plugins.h"
+#include "view/sync.h"
+#include "view/view_settings.h"
+#include "volume/linked_list.h"
 
 view* viewroot = nullptr;
 view* curview = nullptr;
 renderer* currenderer = nullptr;
 
-view* view_find_view_by_name(const char* name) {
-  view* found = viewroot;
-  while (found && strcmp(found->name, name) != 0) found = found->next;
-  return found;
+static void mark_all_tiles(view* where) { std::fill(std::begin(where->tiles), std::end(where->tiles), ~0u); }
+
+static void view_list_changed() {
+  ++global_state.view_list_changes;
+  sync_send_field(&global_state, &global_state.view_list_changes);
 }
 
-int view_mark_all_for_disp_with(uint32_t bits) {
-  int count = 0;
-  for (view* each = viewroot; each; each = each->next, ++count) each->changed |= bits;
-  return count;
+// ---- Resetting ----
+
+void view_reset_initial(view* where) {
+  view_settings.reset(where, SETTING_INITIAL);
+  for (const renderer_node* node = where->renderers; node; node = node->next) {
+    renderer_reset_initial(node->instance);
+  }
+}
+
+void view_reset(view* where) {
+  view_settings.reset(where, SETTING_RESET);
+  view_camera_reset(where);
+  where->turn_point = where->camera.pos;
+  for (const renderer_node* node = where->renderers; node; node = node->next) renderer_reset(node->instance);
+  zt_strncpy(where->InstanceOID, oid_get_new_instance_id(), sizeof where->InstanceOID);
+  where->changed = VIEW_RERENDER;
+}
+
+int view_clone_initial(view* target, const view* source) {
+  view_settings.copy(target, source, SETTING_COPIED);
+  mark_all_tiles(target);
+  crcf_zero(extrafield_get_byname(&target->fields, "ColorCRC"));
+  return 0;
+}
+
+// ---- Making ----
+
+static bool add_buffers(view* where) {
+  extrafield* const made[] = {rasterbuf_alloc("RB right", 1, 1), rasterbuf_alloc("RB left", 1, 1),
+                              rendervoxfield_alloc("RV right", 1, 1), rendervoxfield_alloc("RV left", 1, 1),
+                              crcf_alloc(1, 1)};
+  for (extrafield* buffer : made) {
+    if (buffer) extrafield_add(&where->fields, buffer);
+  }
+  return std::ranges::all_of(made, [](const extrafield* buffer) { return buffer != nullptr; });
+}
+
+static bool add_first_renderer(view* where) {
+  renderer* const instance = renderer_create(where->name);
+  if (!instance) return false;
+  if (rendererlist_add(&where->renderers, instance) != 0) {
+    renderer_destroy(instance);
+    return false;
+  }
+  where->current_renderer = instance;
+  return true;
+}
+
+// All that a view owns besides its place in the lists.
+static void free_view(view* where) {
+  renderer_destroy_all(&where->renderers);
+  for (char* line : where->datalines) free(line);
+  extradata_destroy_all(&where->attachments);
+  extrafield_del_all(&where->fields);
+  aliaslist_del_all(&where->aliases);
+  bindings_unregister_all(&where->bindings);
+  delete where;
+}
+
+int view_create_view(const char* name, int with_window) {
+  if (!name || !*name || view_find_view_by_name(name)) return -1;
+  view* const made = new (std::nothrow) view;
+  if (!made) return -1;
+  zt_strncpy(made->name, name, sizeof made->name);
+  if (!add_buffers(made) || !add_first_renderer(made)) {
+    free_view(made);
+    return -1;
+  }
+  view_reset_initial(made);
+  view_reset(made);
+  if (curview) {
+    if (curview->current_renderer) renderer_clone_initial(made->current_renderer, curview->current_renderer);
+    view_clone_initial(made, curview);
+    curview->changed |= VIEW_RERENDER;
+  }
+  mark_all_tiles(made);
+  list_push(&viewroot, made);
+  view_create_vars(made);
+  view_list_changed();
+  return 0;
+}
+
+// ---- Taking down ----
+
+// The newest view takes over from one that went.
+static void choose_current() {
+  bool there = view_exists(curview);
+  if (!there) curview = viewroot;
+  view_set_current(curview);
+  currenderer = curview ? curview->current_renderer : nullptr;
+  sync_send_indirect(reinterpret_cast<void**>(&curview));
+  sync_send_indirect(reinterpret_cast<void**>(&currenderer));
+}
+
+int view_destroy_view(view* where, int with_window) {
+  if (!list_unlink(&viewroot, where)) {
+    fputs("Trying to destroy unknown view\n", stderr);
+    return 0;
+  }
+  sync_remove_base(where, sizeof *where);
+  choose_current();
+  view_mark_all_for_disp_with(VIEW_MERGE);
+  view_remove_vars(where);
+  free_view(where);
+  view_list_changed();
+  return 0;
+}
+
+void view_destroy_all_views() {
+  while (viewroot) view_destroy_view(viewroot, 0);
 }

@@ -10,16 +10,13 @@
 #include "platform/ggi.h"
 #include "view/render_buffer.h"
 #include "view/renderer.h"
+#include "view/vectors.h"
 #include "volume/attachments.h"
 #include "volume/index_vector.h"
 
 struct font;
 struct var_scope;
 struct window;
-
-struct vector3 {
-  double x, y, z;
-};
 
 // World coordinates of the view's frame of reference; down = dir x right.
 struct view_camera {
@@ -58,6 +55,7 @@ struct view {
   view* next = nullptr;
   char name[32] = "";
   uint32_t tag = 0x77cfe0c9;
+  var_scope* vars = nullptr;  // $view[name]
   struct window* window = nullptr;
   renderer_node* renderers = nullptr;  // in drawing order; new ones in front
   renderer* current_renderer = nullptr;
@@ -131,6 +129,10 @@ ZT_API int view_camera_normalize_all();
 ZT_API int view_camera_sync_send(view* where);
 ZT_API int view_camera_join(view* where, view* source);
 ZT_API int view_camera_split(view* where);
+// Of a volume, in the given frame of reference (null: its own): a camera that sees all of it, not normalised
+// yet, and its centre.
+view_camera view_camera_before(const voxelfield* volume, const char* frame_of_reference);
+vector3 view_centre_of(const voxelfield* volume, const char* frame_of_reference);
 
 // Queries and marks.
 ZT_API view* view_find_view_by_name(const char* name);

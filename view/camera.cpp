@@ -1,0 +1,92 @@
+// The camera of a view: where it starts, how it stays orthonormal, and how views share it.
+#include "view/sync.h"
+#include "view/view.h"
+#include "volume/placement.h"
+
+// Of length 1. One without a length gets an x of 1.
+static void normalize(vector3* v) {
+  const double size = length(*v);
+  if (size == 0) {
+    v->x = 1;
+  } else {
+    *v = {v->x / size, v->y / size, v->z / size};
+  }
+}
+
+int view_camera_sync_send(view* where) { return sync_send_field(where, &where->camera); }
+
+int view_camera_normalize(view* where) {
+  view_camera& camera = where->camera;
+  normalize(&camera.dir);
+  camera.right = camera.right - dot(camera.right, camera.dir) * camera.dir;
+  normalize(&camera.right);
+  camera.down = cross(camera.dir, camera.right);
+  return view_camera_sync_send(where);
+}
+
+int view_camera_normalize_all() {
+  for (view* each = viewroot; each; each = each->next) view_camera_normalize(each);
+  return 0;
+}
+
+// In front of the volume, at half its depth, looking through its centre along its y axis.
+view_camera view_camera_before(const voxelfield* volume, const char* frame_of_reference) {
+  double to_world[12];
+  voxelfield_gettrans(volume, frame_of_reference, to_world);
+  const vector3 right = matrix_times(to_world, {1, 0, 0});
+  const vector3 forward = matrix_times(to_world, {0, 1, 0});
+  const vector3 down = matrix_times(to_world, {0, 0, -1});
+  return {view_centre_of(volume, frame_of_reference) - volume->size[1] * forward, forward, right, down};
+}
+
+vector3 view_centre_of(const voxelfield* volume, const char* frame_of_reference) {
+  double to_world[12];
+  voxelfield_gettrans(volume, frame_of_reference, to_world);
+  const ef_vector& size = volume->size;
+  const vector3 centre = {size[0] / 2.0, size[1] / 2.0, size[2] / 2.0};
+  return matrix_times(to_world, centre) + vector3{to_world[9], to_world[10], to_world[11]};
+}
+
+int view_camera_reset(view* where) {
+  where->camera = curvoxelfield ? view_camera_before(curvoxelfield, where->FrameOfReference)
+                                : view_camera{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {0, 0, -1}};
+  view_camera_normalize(where);
+  return 0;
+}
+
+// ---- Coupled views ----
+
+static sync_item camera_item(view* where) {
+  sync_item item;
+  item.base = where;
+  item.base_size = sizeof(view);
+  item.field = &where->camera;
+  item.field_size = sizeof where->camera;
+  item.flags = SYNC_BOTH;
+  item.dirty = &where->changed;
+  item.dirty_bits = VIEW_RERENDER;
+  return item;
+}
+
+int view_camera_join(view* where, view* source) {
+  sync_item target = camera_item(where);
+  sync_item origin = camera_item(source);
+  sync_add_pair(&origin, &target);
+  return 0;
+}
+
+int view_camera_split(view* where) {
+  view_camera& camera = where->camera;
+  const struct {
+    void* field;
+    size_t size;
+  } aspects[] = {
+      {&camera, sizeof camera}, {&camera.pos, sizeof camera.pos}, {&camera.dir, 3 * sizeof camera.dir}};
+  for (const auto& aspect : aspects) {
+    sync_item item = camera_item(where);
+    item.field = aspect.field;
+    item.field_size = aspect.size;
+    sync_remove(&item);
+  }
+  return 0;
+}

@@ -1,0 +1,28 @@
+// Vectors of three doubles: positions and directions in world, view or voxel coordinates.
+#pragma once
+
+#include <cmath>
+
+struct vector3 {
+  double x, y, z;
+
+  bool operator==(const vector3&) const = default;
+};
+
+constexpr vector3 operator+(const vector3& a, const vector3& b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
+constexpr vector3 operator-(const vector3& a, const vector3& b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
+constexpr vector3 operator-(const vector3& v) { return {-v.x, -v.y, -v.z}; }
+constexpr vector3 operator*(double factor, const vector3& v) {
+  return {factor * v.x, factor * v.y, factor * v.z};
+}
+constexpr double dot(const vector3& a, const vector3& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+constexpr vector3 cross(const vector3& a, const vector3& b) {
+  return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+inline double length(const vector3& v) { return std::sqrt(dot(v, v)); }
+// Matrices are 3 x 3, row by row.
+constexpr vector3 matrix_times(const double* matrix, const vector3& v) {
+  return {matrix[0] * v.x + matrix[1] * v.y + matrix[2] * v.z,
+          matrix[3] * v.x + matrix[4] * v.y + matrix[5] * v.z,
+          matrix[6] * v.x + matrix[7] * v.y + matrix[8] * v.z};
+}
