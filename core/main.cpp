@@ -20,7 +20,7 @@ int main(int argc, char** argv) {
     debug_printf(LOG_SYS_INITEXIT, LOG_SEV_PANIC, "zemtal: accept_input_init() failed.\n");
     return 1;
   }
-  create_placeholder();
+  create_first_view();
   signal(SIGPIPE, SIG_IGN);
   signal(SIGALRM, SIG_IGN);
   const char* const host = options.bind_host.empty() ? nullptr : options.bind_host.c_str();

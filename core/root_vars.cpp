@@ -268,7 +268,7 @@ void view_vars_set_rendercontext(const view* where) {
     renderer_get_id(instance, id, sizeof id);
     shown = root_member("renderer", id);
     volume = instance->field[0] ? root_member("vol", instance->field)
-                                 : var_var_dereflinks(root_member("vol", "current"));
+                                : var_var_dereflinks(root_member("vol", "current"));
   }
   point_render_link("view", where ? root_member("view", where->name) : nullptr);
   point_render_link("renderer", shown);

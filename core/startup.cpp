@@ -30,6 +30,7 @@
 #include "net/session.h"
 #include "script/script.h"
 #include "view/clut.h"
+#include "view/view.h"
 #include "volume/placement.h"
 #include "volume/sets.h"
 #include "volume/voxelfield.h"
@@ -174,6 +175,7 @@ void start_services(const char* program) {
   objects_init();
   clut_gamma_reset(global_config.gamma);
   zt_strncpy(global_state.study_uid, oid_get_new_study_id(), sizeof global_state.study_uid);
+  clut_gamma_reset(global_config.gamma);
   set_threads_for_machine();
 }
 
@@ -207,10 +209,18 @@ void load_commands() {
   intcommand_init();
 }
 
-void create_placeholder() {
+void create_first_view() {
   const ef_vector unknown = ef_vector_all(-1);
-  if (voxelfield_create(placeholder, &unknown, 3, 0)) return;
-  debug_printf(log_system, LOG_SEV_DEBUG, "DEBUG: dummyfield creation failure.\n");
+  if (!voxelfield_create(placeholder, &unknown, 3, 0)) {
+    debug_printf(log_system, LOG_SEV_DEBUG, "DEBUG: dummyfield creation failure.\n");
+  }
+  if (view_create_view("Main", 0) != 0) {
+    debug_printf(log_system, LOG_SEV_ERROR, "zemtal: ERROR: cannot create the first view.\n");
+    return;
+  }
+  view_set_current(viewroot);
+  currenderer = curview->current_renderer;
+  clut_load(currenderer, find_shared_file("clut/standard.ppm").c_str(), nullptr);
 }
 
 void greet(const start_options& options) {
@@ -242,6 +252,7 @@ void run_start_scripts(const start_options& options) {
 
 // What fails costs a frame, not the user's volumes.
 void run_main_loop() {
+  view_resize_all();
   while (global_state.quit == -1) {
     try {
       acceptInputAndRedraw();
@@ -259,6 +270,7 @@ void shut_down() {
   bus_exit();
   tcp_exit(&global_state.server);
   modules_finalize();
+  view_destroy_all_views();  // while the renderer types are still in memory
   accept_input_exit();
   while (voxelfieldroot) voxelfield_destroy(voxelfieldroot);
   view_vars_exit();

@@ -18,8 +18,8 @@ void start_services(const char* program);
 bool read_options(int argc, char** argv, start_options* options);
 // The variable tree, the modules and the built-in commands.
 void load_commands();
-// The volume that is there until the scripts have loaded others.
-void create_placeholder();
+// The view "Main", and the volume that it shows until the scripts have loaded others.
+void create_first_view();
 // Tells the person at the terminal where to go.
 void greet(const start_options& options);
 // The scripts of the personality and the batch command; stops where one of them ends the program.

@@ -38,11 +38,12 @@ static std::optional<std::string> renderer_id(func_call& call, int32_t number) {
   return id;
 }
 
-static const char* frame_of_reference(func_call& call, std::optional<int32_t> number) {
+static const char* frame_of_reference(func_call& call, std::optional<int32_t> wanted) {
+  const int32_t number = wanted.value_or(-2);
   const view* const where = find_view(call, "getFoR");
   if (!where || number < -2) return nullptr;
-  if (number.value_or(-2) == -2) return view_get_FoR(where);
-  const renderer* const instance = find_renderer(where, *number);
+  if (number == -2) return view_get_FoR(where);
+  const renderer* const instance = find_renderer(where, number);
   const voxelfield* const shown = instance ? renderer_get_defaultfield(instance) : nullptr;
   return shown ? shown->FrameOfReference : nullptr;
 }
