@@ -7,6 +7,8 @@
 
 #include "core/paths.h"
 #include "processing/matrix.h"
+#include "view/transforms.h"
+#include "view/view.h"
 
 voxelfield* voxel_make_matrix(voxelfield* v) {
   for (int i = 0; i < 3; ++i) {
@@ -72,6 +74,22 @@ void volume_turn_by(voxelfield* volume, const double* centre, const double* turn
 int volume_turn(voxelfield* volume, const double* centre, double a, double b, double c) {
   double turn[9];
   matrix_make_turnmatrix(a, b, c, turn);
+  volume_turn_by(volume, centre, turn);
+  return 0;
+}
+
+int volume_move_reltoview(voxelfield* volume, const double* vector, const view* where) {
+  const vector3 relative = {vector[0], vector[1], vector[2]};
+  vector3 move;
+  view_make_movevec_reltoview(where, &relative, &move);
+  const double components[] = {move.x, move.y, move.z};
+  return volume_move(volume, components);
+}
+
+int volume_turn_reltoview(voxelfield* volume, const double* centre, double a, double b, double c,
+                          const view* where) {
+  double turn[9];
+  view_make_turnmatrix_reltoview(where, a, c, b, turn);  // it takes the viewing axis before the down axis
   volume_turn_by(volume, centre, turn);
   return 0;
 }

@@ -15,6 +15,10 @@ ZT_API int volume_checkclip(voxelfield* volume);
 ZT_API int voxelfield_checkphysicalsize(voxelfield* volume);
 ZT_API int volume_move(voxelfield* volume, const double* vector);
 ZT_API int volume_turn(voxelfield* volume, const double* centre, double a, double b, double c);
+// The same along and about the right, down and viewing axes of a view.
+ZT_API int volume_move_reltoview(voxelfield* volume, const double* vector, const view* where);
+ZT_API int volume_turn_reltoview(voxelfield* volume, const double* centre, double a, double b, double c,
+                                 const view* where);
 void volume_turn_by(voxelfield* volume, const double* centre, const double* matrix);
 
 ZT_API void mat_get_turnmat(const char* axis, double angle, double* matrix);

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "processing/matrix.h"
+#include "view/view.h"
 #include "volume/volume_testing.h"
 
 static bool near(const double* a, std::initializer_list<double> b) {
@@ -56,6 +57,22 @@ TEST_CASE("turning about a point") {
   volume_move(v, centre);
   CHECK(near(v->offset, {2, 1, 0.5}));
   CHECK(v->changed == VOLUME_CHANGED);
+}
+
+TEST_CASE("moving and turning as seen in a view") {
+  const volume_world world;
+  voxelfield* const v = make_volume("v", sizes(4, 4, 4));
+  view front;
+  front.vright = {0, 1, 0};
+  front.vdown = {0, 0, 1};
+  front.vdir = {1, 0, 0};
+  const double vector[] = {1, 2, 3}, origin[] = {0, 0, 0};
+  volume_move_reltoview(v, vector, &front);
+  CHECK(near(v->offset, {3, 1, 2}));
+  std::fill_n(v->offset, 3, 0.0);
+  volume_turn_reltoview(v, origin, 0, 0, M_PI / 2, &front);  // about the viewing axis
+  CHECK(std::abs(v->turn[0]) == doctest::Approx(1));
+  CHECK(std::abs(v->turn[5]) == doctest::Approx(1));
 }
 
 TEST_CASE("clip boxes are brought into order") {

@@ -9,6 +9,7 @@
 
 #include "core/global_state.h"
 #include "core/paths.h"
+#include "view/sync.h"
 #include "volume/linked_list.h"
 #include "volume/volume_names.h"
 #include "volume/volume_object.h"
@@ -17,8 +18,13 @@
 voxelfield* voxelfieldroot;
 voxelfield* curvoxelfield;
 
-void volume_list_changed() { ++global_state.volume_list_changes; }
-void volume_data_changed() { ++global_state.volume_data_changes; }
+static void count(uint32_t* counter) {
+  ++*counter;
+  sync_send_field(&global_state, counter);
+}
+
+void volume_list_changed() { count(&global_state.volume_list_changes); }
+void volume_data_changed() { count(&global_state.volume_data_changes); }
 
 template <class Visit>
 static void each_volume(Visit&& visit) {
