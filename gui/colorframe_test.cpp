@@ -109,23 +109,31 @@ TEST_CASE("ggi_colorframe_compose") {
 
 TEST_CASE("blending follows its two rules exactly") {
   srandom(7);
-  for (int i = 0; i < 100000; ++i) {
-    const auto any = [] { return static_cast<uint16_t>(random() % 3 ? random() : random() % 2 * 0xffff); };
-    const ggi_color below = {any(), any(), any(), any()}, above = {any(), any(), any(), any()};
-    const uint32_t a = above.a, rest = 65535 - a;
-
-    ggi_color pixel = above;
-    ggi_colorframe frame = {1, 1, &pixel};
-    ggi_colorframe_blend_under(&frame, &below);
-    REQUIRE(pixel.r == (below.r * rest + above.r * a) >> 16);
-    REQUIRE(pixel.a == above.a);
-
-    ggi_color target_pixel = below, source_pixel = above;
-    ggi_colorframe target = {1, 1, &target_pixel};
-    const ggi_colorframe source = {1, 1, &source_pixel};
-    ggi_colorframe_emboss(&target, &source, 0, 0);
-    REQUIRE(target_pixel.g == (below.g * rest + above.g * a) / 65535);
-    REQUIRE(target_pixel.a == (a == 65535 ? above.a : below.a));
+  const auto any = [] { return static_cast<uint16_t>(random() % 3 ? random() : random() % 2 * 0xffff); };
+  const owned_frame below(ggi_colorframe_alloc(997, 100)), above(ggi_colorframe_alloc(997, 100));
+  const int count = 99700;
+  for (int i = 0; i < count; ++i) {
+    below->pixels[i] = {any(), any(), any(), any()};
+    above->pixels[i] = {any(), any(), any(), any()};
+  }
+  const owned_frame flat(ggi_colorframe_clone(above.get())), drawn(ggi_colorframe_clone(below.get()));
+  const ggi_color background = {0xffff, 0x1234, 0, 0};
+  CHECK(ggi_colorframe_blend_under(flat.get(), &background) == count);
+  ggi_colorframe_emboss(drawn.get(), above.get(), 0, 0);
+  for (int i = 0; i < count; ++i) {
+    const ggi_color &under = below->pixels[i], &over = above->pixels[i];
+    const uint32_t a = over.a, rest = 65535 - a;
+    const auto on_background = [&](uint16_t color, uint16_t channel) {
+      return static_cast<uint16_t>((color * rest + channel * a) >> 16);
+    };
+    REQUIRE(flat->pixels[i] == ggi_color{on_background(background.r, over.r),
+                                         on_background(background.g, over.g),
+                                         on_background(background.b, over.b), over.a});
+    const auto on_frame = [&](uint16_t color, uint16_t channel) {
+      return static_cast<uint16_t>((color * rest + channel * a) / 65535);
+    };
+    REQUIRE(drawn->pixels[i] == ggi_color{on_frame(under.r, over.r), on_frame(under.g, over.g),
+                                          on_frame(under.b, over.b), a == 65535 ? over.a : under.a});
   }
 }
 
