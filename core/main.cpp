@@ -21,6 +21,8 @@ int main(int argc, char** argv) {
     return 1;
   }
   create_first_view();
+  open_start_window();
+  load_fonts();
   signal(SIGPIPE, SIG_IGN);
   signal(SIGALRM, SIG_IGN);
   const char* const host = options.bind_host.empty() ? nullptr : options.bind_host.c_str();

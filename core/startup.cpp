@@ -26,6 +26,9 @@
 #include "core/timer.h"
 #include "core/vars.h"
 #include "gui/event_loop.h"
+#include "gui/font.h"
+#include "gui/start_picture.h"
+#include "gui/window.h"
 #include "net/position_bus.h"
 #include "net/session.h"
 #include "script/script.h"
@@ -223,6 +226,25 @@ void create_first_view() {
   clut_load(currenderer, find_shared_file("clut/standard.ppm").c_str(), nullptr);
 }
 
+// The picture that people look at until the start scripts are done.
+void open_start_window() {
+  window* const splash = window_allocate("Splash");
+  if (window_create_visual(splash) != 0) {
+    debug_printf(log_system, LOG_SEV_ERROR, "ERROR: cannot attach a visual to the splash window.\n");
+    window_free(splash);
+    return;
+  }
+  window_set_current(splash);
+  intro_load(splash->visual, global_state.personality, 1);
+  ggiFlush(splash->visual);
+}
+
+void load_fonts() {
+  if (font_init() != 0) {
+    debug_printf(log_system, LOG_SEV_ERROR, "zemtal: ERROR: font_init() failed.\n");
+  }
+}
+
 void greet(const start_options& options) {
   if (!isatty(STDERR_FILENO)) return;  // the link below lets anybody in: it belongs in no log
   std::string host = options.bind_host;
@@ -246,6 +268,7 @@ void run_start_scripts(const start_options& options) {
   if (running()) run_script("init/load", "zemtal", &context);
   if (running()) run_script("init/splash_end", "zemtal", &context);
   if (running()) run_batch(options.batch, &context);
+  window_destroy(window_find_by_name("Splash"));
   if (running()) run_script("default/startup", nullptr, &context);
   if (running()) run_script("default/startup.priv", nullptr, &context);
 }
@@ -271,6 +294,8 @@ void shut_down() {
   tcp_exit(&global_state.server);
   modules_finalize();
   view_destroy_all_views();  // while the renderer types are still in memory
+  window_destroy_all();
+  font_exit();
   accept_input_exit();
   while (voxelfieldroot) voxelfield_destroy(voxelfieldroot);
   view_vars_exit();

@@ -20,6 +20,8 @@ bool read_options(int argc, char** argv, start_options* options);
 void load_commands();
 // The view "Main", and the volume that it shows until the scripts have loaded others.
 void create_first_view();
+void open_start_window();
+void load_fonts();
 // Tells the person at the terminal where to go.
 void greet(const start_options& options);
 // The scripts of the personality and the batch command; stops where one of them ends the program.

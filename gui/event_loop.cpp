@@ -6,6 +6,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "core/command.h"
 #include "core/global_state.h"
@@ -18,6 +19,9 @@
 #include "gui/window.h"
 #include "net/server.h"
 #include "net/session.h"
+#include "view/position_file.h"
+#include "view/render.h"
+#include "view/sync.h"
 #include "view/view.h"
 
 namespace {
@@ -77,15 +81,18 @@ void run(scheduled_command& command) {
 constexpr double rest_before_full_render = 0.5;
 constexpr double rest_before_resize = 1.5;
 constexpr double longest_wait = 86400;
-// A frame whose own handlers want the next one gets it at this rate.
+// Flights, and frames whose own handlers want the next one, run at this rate at most.
 constexpr double animation_interval = 0.02;
 
 double last_activity = 0;
 double next_frame = 0;  // the earliest time, while an animation runs
-bool first_pass = true;
 
 bool plays_by_itself(const view* shown) {
-  return shown && (shown->autonavigate & 1 || (shown->position_file && shown->playdir != 0));
+  return shown && (shown->autonavigate & 1 || posfile_isplaying(shown));
+}
+
+void draw_again(view* shown) {
+  if (shown) shown->changed |= VIEW_RERENDER;
 }
 
 // How long the wait for input may last.
@@ -97,7 +104,7 @@ double time_to_next_work() {
   if (global_state.input_timeout >= 0) at_most(global_state.input_timeout);
   if (global_state.pending_work & PENDING_FULL_RENDER) at_most(last_activity + rest_before_full_render - now);
   if (global_state.pending_work & PENDING_RESIZE) at_most(last_activity + rest_before_resize - now);
-  if (frame_wanted()) at_most(next_frame - now);
+  if (view_render_wanted() || plays_by_itself(curview)) at_most(next_frame - now);
   return wait;
 }
 
@@ -127,12 +134,26 @@ int process_events() {
 int do_pending_work() {
   const double rest = timerSecsSinceStart() - last_activity;
   int happened = 0;
+  if (global_state.pending_work & PENDING_FULL_RENDER && rest >= rest_before_full_render) {
+    view_mark_delayed_for_full_render(0);
+    happened = 1;
+  }
   if (global_state.pending_work & PENDING_RESIZE && rest >= rest_before_resize) {
     global_state.pending_work &= ~PENDING_RESIZE;
     window_resize_all();
     happened = 1;
   }
   return happened;
+}
+
+// Whoever watches the log learns that there are new lines.
+void announce_log_lines() {
+  static uint32_t file_lines = 0, memory_lines = 0;
+  const auto announce = [](uint32_t& counter, uint32_t& seen) {
+    if (std::exchange(seen, counter) != counter) sync_send_field(&MRDebugConfig, &counter);
+  };
+  announce(MRDebugConfig.file_lines, file_lines);
+  announce(MRDebugConfig.memory_lines, memory_lines);
 }
 
 }  // namespace
@@ -161,9 +182,6 @@ void wake_event_loop() {
   const std::lock_guard guard(wake_mutex);
   if (sleeper) giiWake(sleeper);
 }
-
-// Nothing draws yet.
-bool frame_wanted() { return false; }
 
 int accept_input_schedule_command(const char* command, const char* args, unsigned quiet,
                                   unsigned destroy_scope, schedule_callback done, void* cookie,
@@ -195,21 +213,21 @@ int accept_input(int wait) {
     run(*command);
   }
   if (command_was_ran) return 1;
+  announce_log_lines();
+  if ((global_state.framenum & 0xffff) == 0) view_camera_normalize_all();
 
   int happened = MRTimersRun();
-  if (wait && (first_pass || plays_by_itself(curview))) {
-    first_pass = false;
-    if (curview) curview->changed |= VIEW_RERENDER;
-    ++happened;
-  }
   if (wait && !happened && global_state.events_queued == 0 && global_state.quit == -1) {
     wait_for_work();
-    if (global_state.input_timeout >= 0 && curview) curview->changed |= VIEW_RERENDER;
+    if (global_state.input_timeout >= 0) draw_again(curview);
     happened = MRTimersRun();
   }
   input_collect(false);
   happened += process_events() + do_pending_work();
-  if (frame_wanted() && timerSecsSinceStart() >= next_frame) ++happened;
+  if (timerSecsSinceStart() >= next_frame) {
+    if (plays_by_itself(curview)) draw_again(curview);
+    happened += view_render_wanted();
+  }
   return command_was_ran ? 1 : happened;
 }
 
@@ -219,9 +237,10 @@ int acceptInputAndRedraw() {
   if (global_state.quit != -1) return 1;
   window_all_checkclose();
   const double start = timerSecsSinceStart();
-  if (frame_wanted()) last_activity = start;
+  if (view_render_wanted()) last_activity = start;
+  view_render();
   window_all_redraw_widgets();
-  next_frame = frame_wanted() ? start + animation_interval : 0;
+  next_frame = view_render_wanted() || plays_by_itself(curview) ? start + animation_interval : 0;
   return 0;
 }
 

@@ -34,6 +34,3 @@ ZT_API int inputCheckEscapesTS();
 
 // Ends the wait. Any thread, any time.
 void wake_event_loop();
-// Did a command change something that shows? Whoever changes views on another thread asks before it gives the
-// command lock back, and wakes the loop.
-bool frame_wanted();

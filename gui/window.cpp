@@ -73,8 +73,7 @@ int window_create_visual(window* which) {
 
 void window_free(window* which) {
   if (!which) return;
-  command_unregister_all(&which->bindings.command);
-  command_unregister_all(&which->bindings.event);
+  bindings_unregister_all(&which->bindings);
   delete which;
 }
 

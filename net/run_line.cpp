@@ -10,6 +10,7 @@
 #include "core/reply.h"
 #include "gui/event_loop.h"
 #include "net/server.h"
+#include "view/render.h"
 
 constexpr int longest_turn = 256;  // lines, while others wait
 constexpr size_t most_collected = 1 << 17;
@@ -27,7 +28,7 @@ command_batch::command_batch(tcp_connection* connection) : connection_(connectio
 }
 
 command_batch::~command_batch() {
-  const bool loop_has_work = global_state.quit != -1 || frame_wanted();
+  const bool loop_has_work = global_state.quit != -1 || view_render_wanted();
   command_lock().unlock();
   if (loop_has_work) wake_event_loop();
 }
