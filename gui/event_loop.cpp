@@ -223,7 +223,7 @@ int accept_input(int wait) {
     happened = MRTimersRun();
   }
   input_collect(false);
-  happened += process_events() + do_pending_work();
+  happened += process_events() + do_pending_work() + view_bus_receive_all();
   if (timerSecsSinceStart() >= next_frame) {
     if (plays_by_itself(curview)) draw_again(curview);
     happened += view_render_wanted();

@@ -16,6 +16,7 @@
 #include "core/log.h"
 #include "core/paths.h"
 #include "core/timer.h"
+#include "gui/event_loop.h"
 #include "net/server.h"
 #include "view/view.h"
 
@@ -144,6 +145,7 @@ int bus_haveudp(tcp_connection* connection, uint32_t event) {
   if (!target) target = find_slot("");
   if (!target) return 0;
   *target = {record};
+  wake_event_loop();
   return 1;
 }
 

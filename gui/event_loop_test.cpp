@@ -1,0 +1,101 @@
+#include "gui/event_loop.h"
+
+#include <doctest/doctest.h>
+
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "core/global_state.h"
+#include "core/lock.h"
+#include "gui/input_events.h"
+#include "view/render_testing.h"
+
+namespace {
+
+std::string drawn;  // a letter a frame: what quality it had
+
+void note_quality(view*, renderer*, int quality) {
+  drawn += quality == RENDER_PREVIEW ? 'p' : quality == RENDER_BEST ? 'b' : 'n';
+}
+
+// The loop with one view of one layer.
+class running_loop {
+ public:
+  running_loop() : shown_(2, 2) {
+    drawn.clear();
+    REQUIRE(accept_input_init(nullptr) == 0);
+    type_.renderframe = note_quality;
+    shown_.add_layer().type = &type_;
+    viewroot = curview = &shown_;
+    shown_.autonavigate = 0;
+  }
+  ~running_loop() {
+    viewroot = curview = nullptr;
+    accept_input_exit();
+  }
+  running_loop(const running_loop&) = delete;
+  running_loop& operator=(const running_loop&) = delete;
+
+  view& shown() { return shown_; }
+
+ private:
+  const command_guard lock_{command_lock()};
+  renderer_type type_;
+  test_view shown_;
+};
+
+}  // namespace
+
+TEST_CASE("a full picture follows the previews when nothing changes any more") {
+  running_loop loop;
+  loop.shown().fastrender_x = loop.shown().fastrender_y = 2;
+  for (int i = 0; i < 3; ++i) {
+    loop.shown().changed |= VIEW_RERENDER;
+    CHECK(acceptInputAndRedraw() == 0);
+  }
+  CHECK(drawn == "ppp");
+  while (drawn.size() < 4) acceptInputAndRedraw();  // which sleeps for half a second
+  CHECK(drawn == "pppn");
+  CHECK(accept_input(0) == 0);
+  CHECK(global_state.pending_work == 0);
+}
+
+TEST_CASE("a change on another thread ends the wait") {
+  running_loop loop;
+  std::thread client([&] {
+    const command_guard lock(command_lock());  // which the loop gives up only while it waits
+    loop.shown().changed |= VIEW_RERENDER;
+    wake_event_loop();
+  });
+  acceptInputAndRedraw();
+  client.join();
+  CHECK(drawn == "n");
+}
+
+TEST_CASE("one frame for each event where the view wants it") {
+  running_loop loop;
+  const queued_event event = {gii_new_event(evKeyPress, 0), nullptr};
+  for (const uint32_t flags : {0u, uint32_t{DRAW_EACH_EVENT}}) {
+    loop.shown().drawwhenflags = flags;
+    for (int i = 0; i < 3; ++i) accept_input_enqueue_event(&event);
+    accept_input(0);
+    CHECK(global_state.events_queued == (flags ? 2 : 0));
+  }
+}
+
+TEST_CASE("commands run in the order in which they were scheduled") {
+  running_loop loop;
+  static std::vector<std::string> answers;
+  answers.clear();
+  const schedule_callback note = [](void* cookie, const char* output, int length) {
+    answers.push_back(static_cast<const char*>(cookie) + std::string(output, length));
+  };
+  char first[] = "1 ", second[] = "2 ";
+  accept_input_schedule_command("NOBODY", "x", 0, 0, note, first, nullptr, nullptr);
+  accept_input_schedule_command("NEITHER", nullptr, 0, 0, note, second, nullptr, nullptr);
+  accept_input(1);
+  REQUIRE(answers.size() == 2);
+  CHECK(answers[0] == "1 400 Command not found: NOBODY\n505 Command not found:NOBODY\n");
+  CHECK(answers[1].substr(0, 2) == "2 ");
+}
