@@ -98,10 +98,26 @@ int extrafield_copydown_subspace(extrafield* field, const ef_vector* offset, con
 }
 
 int extrafield_cut_to_subspace(extrafield* field, const ef_vector* offset, const ef_vector* new_sizes) {
+  field_shape shape;
   const int32_t* const sizes = new_sizes->v;
-  if (*std::min_element(sizes, sizes + field->dimensions) < 1) return -1;  // before data moves
-  if (extrafield_copydown_subspace(field, offset, new_sizes) != 0) return -1;
-  return extrafield_realloc(field, new_sizes);
+  if (*std::min_element(sizes, sizes + field->dimensions) < 1 ||
+      !measure_field(field->dimensions, field->plane_dimensions, sizes, field->element_size, &shape)) {
+    return -1;
+  }
+  if (shape.plane_bytes >= big_page) {  // these get smaller where they are, which does not fail
+    const int packed = extrafield_copydown_subspace(field, offset, new_sizes);
+    return packed == 0 ? extrafield_realloc(field, new_sizes) : -1;
+  }
+  extrafield* const part = extrafield_alloc_dim_private("", static_cast<int>(field->element_size),
+                                                        field->dimensions, field->plane_dimensions, sizes);
+  if (!part) return -1;
+  const bool copied = extrafield_copyclip_into(part, field, offset) == 0;
+  if (copied) {
+    part->type = field->type;
+    extrafield_swap_content_not_priv(field, part);
+  }
+  extrafield_free(part);
+  return copied ? 0 : -1;
 }
 
 // ---- Storage ----

@@ -22,10 +22,15 @@ enum field_container {
 ZT_API extrafield* global_fields;
 ZT_API aliaslist* global_aliases;
 
+// `kind` and `container` say where a name that is no path is looked up.
 ZT_API extrafield* field_get(const char* path, int kind, void* container);
+// The list that a path leads to, no redirection followed, and the name in it. For commands that change lists.
 ZT_API extrafield** field_getdir_nolinks(const char* path, int kind, void* container, const char** name);
 ZT_API aliaslist** field_getal_nolinks(const char* path, int kind, void* container, const char** name);
 
+// Fields that fit: _vf and _volume the given volume, _cvf and _defpath the current one. _defpath looks in the
+// current view first, _renderer in the view, then in the renderer, then in the volume, if the renderer shows
+// it.
 ZT_API extrafield* volume_getfield_checksize_vf(const voxelfield* volume, const char* path, int kind,
                                                 void* container, int type);
 ZT_API extrafield* volume_getfield_checksize_volume(const char* path, voxelfield* volume, int type);
@@ -33,6 +38,7 @@ ZT_API extrafield* volume_getfield_checksize_cvf(const char* path, int kind, voi
 ZT_API extrafield* volume_getfield_checksize_defpath(const char* path, int type);
 ZT_API extrafield* volume_getfield_renderer(const char* path, int type, view* where, renderer* instance,
                                             voxelfield* volume);
+// The same, but their planes; the first plane; the 3-D block at a position, null outside the field.
 ZT_API void** volume_getfield_dataptrs_checksize_vf(const voxelfield* volume, const char* path, int kind,
                                                     void* container, int type);
 ZT_API void** volume_getfield_dataptrs_checksize_cvf(const char* path, int kind, void* container, int type);

@@ -25,11 +25,13 @@ ZT_API void sets_all(uint32_t a);
 ZT_API void sets_invert(uint32_t a);
 ZT_API int sets_number(uint32_t a);
 ZT_API int sets_are_disjoint(uint32_t a, uint32_t b);
+// The last mask is written; it may be among the operands.
 ZT_API void sets_copy(uint32_t a, uint32_t b);
 ZT_API void sets_and(uint32_t a, uint32_t b, uint32_t c);
 ZT_API void sets_or(uint32_t a, uint32_t b, uint32_t c);
 ZT_API void sets_andnot(uint32_t a, uint32_t b, uint32_t c);
 ZT_API void sets_ornot(uint32_t a, uint32_t b, uint32_t c);
 ZT_API void sets_xor(uint32_t a, uint32_t b, uint32_t c);
+// The classes of a, in order, go to those of b, in order; when b runs out, to its last. All others go to 0.
 ZT_API void sets_makemap(uint32_t a, uint32_t b);
 ZT_API void sets_makemaptrans(uint32_t a, uint32_t b, uint8_t* map);
