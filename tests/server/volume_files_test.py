@@ -1,0 +1,103 @@
+"""Volume files against readers and writers that share no code with the server."""
+
+import bz2
+import gzip
+import struct
+import sys
+
+from zemtal_server import Server, check
+
+SIZE = 5, 4, 3
+COUNT = 60
+NORM = [(i * 4099 + 17) % 65536 for i in range(COUNT)]
+CLASS = [i * 7 % 256 for i in range(COUNT)]
+DEPTH = [i * 3 % 251 for i in range(COUNT)]
+RECORDS = b"".join(struct.pack("<BBH", *record) for record in zip(DEPTH, CLASS, NORM))
+
+# A quarter turn about z, so that no row of a matrix passes for a column.
+TURN = (0, 1, 0), (-1, 0, 0), (0, 0, 1)
+SCALE = 0.5, 2, 3
+OFFSET = 10, -20, 30
+
+
+def numbers(values):
+    return " ".join(f"{value:f}" for value in values)
+
+
+def volume_file(size=SIZE, records=RECORDS):
+    keys = {"Image/TurnMatrix": numbers(sum(TURN, ())), "Image/Scale": numbers(SCALE),
+            "Image/Offset": numbers(OFFSET), "Comment": "x" * 300}
+    header = "3D32\n%d %d %d\n" % size + "".join(f"{key}:\t{text}\n" for key, text in keys.items())
+    return header.encode() + b"\n" + records
+
+
+def read_volume(data):
+    """Sizes, metadata and records of a 3D32 or nD32 file."""
+    header, _, records = data.partition(b"\n\n")
+    lines = header.decode("latin-1").split("\n")
+    sizes = lines[1] if lines[0] == "3D32" else lines[2]
+    keys = {}
+    for line in lines[2 if lines[0] == "3D32" else 3:]:
+        key, _, text = line.partition(":\t")
+        if key.startswith("+"):
+            keys[key[1:]] += text
+        else:
+            keys[key] = text
+    return tuple(map(int, sizes.split())), keys, records
+
+
+def read_nifti(data):
+    check(struct.unpack_from("<i", data)[0] == 348 and data[344:348] == b"n+1\0", "no NIfTI header")
+    dim = struct.unpack_from("<8h", data, 40)
+    check(struct.unpack_from("<hh", data, 70) == (512, 16), "other voxels than 16 bits without sign")
+    start = int(struct.unpack_from("<f", data, 108)[0])
+    return dim, struct.unpack_from("<12f", data, 280), data[start:]
+
+
+with Server(sys.argv[1]) as server:
+    line = server.line()
+    work = server.work
+
+    def run(command, answer="301 O.K."):
+        found = line.command(command)
+        check(found == [answer], f"{command}: {found}")
+
+    for name, pack in (("a.3d32", bytes), ("b", gzip.compress), ("c", bz2.compress)):
+        (work / name).write_bytes(pack(volume_file()))
+        run(f"LOAD {name}", "303 O.K. File loaded.")
+        run("SAVE again.3d32")
+        size, keys, records = read_volume((work / "again.3d32").read_bytes())
+        check(size == SIZE and records == RECORDS, f"{name} changed on its way")
+        check(keys["Comment"] == "x" * 300, "a long text was cut")
+        check(keys["Image/Scale"].split() == numbers(SCALE).split(), keys["Image/Scale"])
+
+    run("SAVEGREY grey")
+    data = struct.pack(f"<{COUNT}H", *NORM)
+    check((work / "grey").read_bytes() == b"GREY16\n5 4 3\n\n" + data, "GREY16")
+    run("SAVECLASS class.gz")
+    check(gzip.decompress((work / "class.gz").read_bytes()) == b"CLASS8\n5 4 3\n\n" + bytes(CLASS), "CLASS8")
+
+    run("SAVECLASS -i class.mhd")
+    header = dict(row.split(" = ") for row in (work / "class.mhd").read_text().splitlines())
+    check(header["DimSize"] == "5 4 3" and header["ElementType"] == "MET_UCHAR", str(header))
+    check(header["ElementSpacing"] == numbers(SCALE), str(header))
+    check((work / header["ElementDataFile"]).read_bytes() == bytes(CLASS), "MetaImage data")
+
+    run("SAVEGREY -n a.nii")
+    dim, srow, voxels = read_nifti((work / "a.nii").read_bytes())
+    check(dim == (3, *SIZE, 1, 1, 1, 1), f"NIfTI sizes {dim}")
+    check(voxels == data, "NIfTI voxels")
+    for row, sign in enumerate((-1, -1, 1)):
+        wanted = [sign * SCALE[axis] * TURN[axis][row] for axis in range(3)] + [sign * OFFSET[row]]
+        check(list(srow[4 * row:4 * row + 4]) == wanted, f"NIfTI row {row}: {srow}, not {wanted}")
+
+    # Back through the converter.
+    run("LOAD -R a.nii", "303 O.K. File loaded.")
+    run("SAVEGREY -n b.nii")
+    check(read_nifti((work / "b.nii").read_bytes()) == (dim, srow, voxels), "NIfTI changed on its way")
+
+    # Merging puts the classes back.
+    run("MERGE a.3d32")
+    run("SAVE again.3d32")
+    check(read_volume((work / "again.3d32").read_bytes())[2] == RECORDS, "MERGE")
+    run("MERGE grey", "504 Error: File not found or unreadable.")
