@@ -18,11 +18,11 @@ int32_t gammatable[65536];
 
 namespace {
 
-constexpr int class_rows = 512;
-constexpr int colors = 512;  // of a class
+constexpr size_t class_rows = 512;
+constexpr size_t colors = 512;  // of a class
 constexpr int greys = 65536;
 
-uint16_t displayed(int64_t intensity) { return static_cast<uint16_t>(gammatable[intensity]); }
+uint16_t displayed(size_t intensity) { return static_cast<uint16_t>(gammatable[intensity]); }
 
 }  // namespace
 
@@ -36,15 +36,15 @@ void clut_gamma_reset(double gamma) {
 
 // From black to full red, then on towards white.
 void clut_reset(renderer* instance) {
-  constexpr int ramp = 448;
+  constexpr size_t ramp = 448;
   clut_color* const row = instance->clut;
   const uint16_t full = displayed(65535), none = displayed(0);
-  for (int i = 0; i < ramp; ++i) row[i] = {displayed(int64_t{i} * 65535 / ramp), none, none, 0xffff};
-  for (int i = 0; i < colors - ramp; ++i) {
-    const uint16_t other = displayed(int64_t{i} * 65535 / (colors - ramp));
+  for (size_t i = 0; i < ramp; ++i) row[i] = {displayed(i * 65535 / ramp), none, none, 0xffff};
+  for (size_t i = 0; i < colors - ramp; ++i) {
+    const uint16_t other = displayed(i * 65535 / (colors - ramp));
     row[ramp + i] = {full, other, other, 0xffff};
   }
-  for (int i = 1; i < class_rows; ++i) std::copy_n(row, colors, row + i * colors);
+  for (size_t i = 1; i < class_rows; ++i) std::copy_n(row, colors, row + i * colors);
 }
 
 // ---- Colour table files ----
@@ -100,7 +100,7 @@ int clut_load(renderer* instance, const char* path, clut_color* difference) {
   if (fread(samples.data(), 6, count, stream.get()) != count) return refuse(3, wrong_size);
   for (size_t i = 0; i < count; ++i) {
     const unsigned char* const sample = &samples[i * 6];
-    const auto channel = [sample](int c) { return displayed(sample[2 * c] << 8 | sample[2 * c + 1]); };
+    const auto channel = [sample](size_t c) { return displayed(sample[2 * c] << 8 | sample[2 * c + 1]); };
     const clut_color before = std::exchange(instance->clut[i], {channel(0), channel(1), channel(2), 0xffff});
     if (!difference) continue;
     const clut_color& after = instance->clut[i];
@@ -164,9 +164,9 @@ extrafield* overlay_field(renderer* instance) {
 // The bounds of a range in physical units as raw grey values, whole numbers.
 grey_bounds raw_bounds(const voxelfield& volume, const value_range& range) {
   const volume_metadata* const data = volume.metadata;
-  const auto raw = [data](double value) {
-    const double scale = data ? data->hu_factor : 0;
-    value = scale != 0 ? std::nearbyint((value - data->hu_offset) / scale) : std::trunc(value + 0.5);
+  const double scale = data ? data->hu_factor : 0, offset = data ? data->hu_offset : 0;
+  const auto raw = [=](double value) {
+    value = scale != 0 ? std::nearbyint((value - offset) / scale) : std::trunc(value + 0.5);
     constexpr double limit = 1e15;  // beyond it a step of 1 is lost
     return std::isnan(value) ? 0 : std::clamp(value, -limit, limit);
   };
