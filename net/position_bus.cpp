@@ -55,8 +55,6 @@ constexpr struct {
              {BUS_RIGHT, &view_camera::right},
              {BUS_DOWN, &view_camera::down}};
 
-bool equal(const vector3& a, const vector3& b) { return a.x == b.x && a.y == b.y && a.z == b.z; }
-
 // Anybody may send datagrams.
 bool is_valid(const bus_record& record) {
   const auto finite = [&](const auto& part) {
@@ -183,7 +181,7 @@ int bus_receive_default(view* where) {
   for (const auto& part : parts) {
     const vector3& sent = source->record.camera.*part.vector;
     vector3& own = where->camera.*part.vector;
-    if (!(where->bus_receive & part.bit) || equal(sent, own)) continue;
+    if (!(where->bus_receive & part.bit) || sent == own) continue;
     own = sent;
     changed = true;
   }

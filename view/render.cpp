@@ -117,22 +117,30 @@ int choose_quality(const view& where) {
 
 // ---- One view ----
 
+// Where the current volume lies for a view.
+struct placement {
+  double matrix[12];  // the last three are the offset
+
+  explicit placement(const view& where) {
+    voxelfield_gettrans(curvoxelfield, where.FrameOfReference, matrix);
+  }
+  vector3 offset() const { return {matrix[9], matrix[10], matrix[11]}; }
+};
+
 // Marks the voxel in which the camera stands.
 void paint_trail(const view& where) {
   const auto classes = curvoxelfield ? volume_block<uint8_t>(curvoxelfield, "Class") : voxels<uint8_t>();
   if (!classes) return;
-  double to_world[12], to_voxels[9];
-  voxelfield_gettrans(curvoxelfield, where.FrameOfReference, to_world);
-  matrix_invert(to_world, to_voxels);
-  const vector3& eye = where.camera.pos;
-  const double from_origin[] = {eye.x - to_world[9], eye.y - to_world[10], eye.z - to_world[11]};
-  int voxel[3];
-  for (int i = 0; i < 3; ++i) {
-    const double* const row = to_voxels + 3 * i;
-    const double position = row[0] * from_origin[0] + row[1] * from_origin[1] + row[2] * from_origin[2];
-    voxel[i] = position > 0 ? static_cast<int>(std::min<double>(position, curvoxelfield->size[i] - 1)) : 0;
-  }
-  classes(voxel[0], voxel[1], voxel[2]) = static_cast<uint8_t>(where.colorize);
+  const placement to_world(where);
+  double to_voxels[9];
+  matrix_invert(to_world.matrix, to_voxels);
+  const vector3 position = matrix_times(to_voxels, where.camera.pos - to_world.offset());
+  const auto voxel = [](double coordinate, int size) {
+    return coordinate > 0 ? static_cast<int>(std::min<double>(coordinate, size - 1)) : 0;
+  };
+  uint8_t& here = classes(voxel(position.x, classes.width), voxel(position.y, classes.height),
+                          voxel(position.z, classes.depth));
+  here = static_cast<uint8_t>(where.colorize);
   extrafield_changed(volume_getfield_checksize_volume("Class", curvoxelfield, EF_U8));
 }
 
@@ -235,24 +243,18 @@ void update_turnpoint(view* where) {
       return;
     case TURN_VOLUME: {
       if (!curvoxelfield) return;
-      double to_world[12], centre[3];
-      voxelfield_gettrans(curvoxelfield, where->FrameOfReference, to_world);
-      const clip_box& clip = curvoxelfield->clip;
-      for (int i = 0; i < 3; ++i) centre[i] = (0.0 + clip.min[i] + clip.max[i]) / 2;
-      const auto world = [&](int i) {
-        const double* const row = to_world + 3 * i;
-        return row[0] * centre[0] + row[1] * centre[1] + row[2] * centre[2] + to_world[9 + i];
-      };
-      where->turn_point = {world(0), world(1), world(2)};
+      const placement to_world(*where);
+      const ef_vector &min = curvoxelfield->clip.min, &max = curvoxelfield->clip.max;
+      const vector3 both = {0.0 + min[0] + max[0], 0.0 + min[1] + max[1], 0.0 + min[2] + max[2]};
+      where->turn_point = matrix_times(to_world.matrix, 0.5 * both) + to_world.offset();
       return;
     }
-    case TURN_CUT: {
-      const double ahead = where->current_renderer ? where->current_renderer->frontcut : 0;
-      const vector3 &eye = where->vpos, &direction = where->vdir;
-      where->turn_point = {eye.x + ahead * direction.x, eye.y + ahead * direction.y,
-                           eye.z + ahead * direction.z};
+    case TURN_CUT:
+      where->turn_point = where->vpos;
+      if (where->current_renderer) {
+        where->turn_point = where->vpos + where->current_renderer->frontcut * where->vdir;
+      }
       return;
-    }
     default:
       return;
   }
