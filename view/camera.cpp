@@ -44,7 +44,7 @@ vector3 view_centre_of(const voxelfield* volume, const char* frame_of_reference)
   voxelfield_gettrans(volume, frame_of_reference, to_world);
   const ef_vector& size = volume->size;
   const vector3 centre = {size[0] / 2.0, size[1] / 2.0, size[2] / 2.0};
-  return matrix_times(to_world, centre) + vector3{to_world[9], to_world[10], to_world[11]};
+  return matrix_times(to_world, centre) + vector_of(to_world + 9);
 }
 
 int view_camera_reset(view* where) {

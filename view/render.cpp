@@ -147,6 +147,7 @@ void paint_trail(const view& where) {
 }  // namespace
 
 void view_render_view(view* where) {
+  view_check_settings(where);
   const int quality = choose_quality(*where);
   where->changed &= ~(VIEW_FULL_RENDER | VIEW_WAITS_FOR_FULL | VIEW_BEST_RENDER);
   const double start = timerSecsSinceStart();

@@ -20,6 +20,7 @@ constexpr vector3 cross(const vector3& a, const vector3& b) {
   return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
 inline double length(const vector3& v) { return std::sqrt(dot(v, v)); }
+constexpr vector3 vector_of(const double* values) { return {values[0], values[1], values[2]}; }
 // Matrices are 3 x 3, row by row.
 constexpr vector3 matrix_times(const double* matrix, const vector3& v) {
   return {matrix[0] * v.x + matrix[1] * v.y + matrix[2] * v.z,

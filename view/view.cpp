@@ -5,14 +5,14 @@
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
-#include <memory>
 #include <new>
+#include <utility>
 
 #include "core/command.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "core/paths.h"
-#include "core/save_plugins.h"
+#include "gui/window.h"
 #include "view/sync.h"
 #include "view/view_settings.h"
 #include "volume/linked_list.h"
@@ -51,6 +51,18 @@ int view_clone_initial(view* target, const view* source) {
   mark_all_tiles(target);
   crcf_zero(extrafield_get_byname(&target->fields, "ColorCRC"));
   return 0;
+}
+
+void view_check_settings(view* where) {
+  view_settings.restrain(where);
+  for (const renderer_node* node = where->renderers; node; node = node->next) {
+    renderer* const instance = node->instance;
+    renderer_settings.restrain(instance);
+    const char* const* const modes = instance->type ? instance->type->modenames : nullptr;
+    for (int i = 0; modes && i <= instance->rendermodenum; ++i) {
+      if (!modes[i]) instance->rendermodenum = 0;  // a mode of another type
+    }
+  }
 }
 
 // ---- Making ----
@@ -107,15 +119,24 @@ int view_create_view(const char* name, int with_window) {
   list_push(&viewroot, made);
   view_create_vars(made);
   view_list_changed();
-  return 0;
+  if (!with_window) return 0;
+  made->window = window_allocate(made->name);
+  if (made->window && view_create_visual(made) == 0) return 0;
+  if (made->window) window_free(made->window);
+  made->window = nullptr;
+  view_destroy_view(made, 0);
+  return -1;
 }
+
+int view_create_visual(view* where) { return window_create_visual(where->window); }
+
+int view_destroy_visual(view* where) { return window_destroy(std::exchange(where->window, nullptr)); }
 
 // ---- Taking down ----
 
 // The newest view takes over from one that went.
 static void choose_current() {
-  bool there = view_exists(curview);
-  if (!there) curview = viewroot;
+  if (!view_exists(curview)) curview = viewroot;
   view_set_current(curview);
   currenderer = curview ? curview->current_renderer : nullptr;
   sync_send_indirect(reinterpret_cast<void**>(&curview));
@@ -131,6 +152,7 @@ int view_destroy_view(view* where, int with_window) {
   choose_current();
   view_mark_all_for_disp_with(VIEW_MERGE);
   view_remove_vars(where);
+  if (with_window) view_destroy_visual(where);
   free_view(where);
   view_list_changed();
   return 0;

@@ -117,6 +117,9 @@ ZT_API int view_create_view(const char* name, int with_window);
 ZT_API int view_clone_initial(view* target, const view* source);
 ZT_API void view_reset_initial(view* where);
 ZT_API void view_reset(view* where);
+// Brings settings of the view and its instances back into their ranges: scripts cannot leave them, but
+// synchronised fields and files can.
+void view_check_settings(view* where);
 ZT_API int view_destroy_view(view* where, int with_window);
 ZT_API void view_destroy_all_views();
 ZT_API int view_create_visual(view* where);

@@ -126,7 +126,7 @@ bool view_create_vars(view* where) {
 void view_remove_vars(view* where) {
   var_scope* const array = view_array();
   varentry* const structure = array ? structure_with(array, where->vars) : nullptr;
-  if (structure) {
+  if (structure && strcmp(structure->name, where->name) == 0) {
     var_var_destroy_inscope(array, structure);
   } else if (array) {
     fprintf(stderr, "Yikes - no [%s]-element in viewscope.\n", where->name);

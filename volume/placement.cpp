@@ -7,6 +7,7 @@
 
 #include "core/paths.h"
 #include "processing/matrix.h"
+#include "view/registration.h"
 #include "view/transforms.h"
 #include "view/view.h"
 
@@ -27,9 +28,17 @@ void voxel_turn_matrix_init(voxelfield* volume) {
   voxel_make_matrix(volume);
 }
 
-int voxelfield_gettrans(const voxelfield* volume, const char*, double* transform) {
-  std::copy_n(volume->v2w, 9, transform);
-  std::copy_n(volume->offset, 3, transform + 9);
+int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform) {
+  const MRRegistration* const map =
+      target && *target ? MRRegistrationFindByTargets(volume->FrameOfReference, target) : nullptr;
+  if (map) {
+    matrix_mult(3, 3, map->matrix, 3, 3, volume->v2w, transform);
+    matrix_mult(3, 3, map->matrix, 1, 3, volume->offset, transform + 9);
+    for (int i = 0; i < 3; ++i) transform[9 + i] += map->translation[i];
+  } else {
+    std::copy_n(volume->v2w, 9, transform);
+    std::copy_n(volume->offset, 3, transform + 9);
+  }
   return 0;
 }
 

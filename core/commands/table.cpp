@@ -84,9 +84,11 @@ cmdentry commands[] = {
     {"SAVEGREY", "Save a GREY16 file ([-n] filename)", tcp_cmd_savegrey},
 
     cmd_section("# simple debugging IO"),
+    {"ECHO", "Echo a comment to the current view (text).", tcp_cmd_echo},
     {"CECHO", "Echo a comment to the console (text).", tcp_cmd_cecho},
     {"DEBUG", "Echo a comment standard error channel ([opts] text).", tcp_cmd_debug},
     {"TIME", "Execute command and return runtime (command)", tcp_cmd_time},
+    {"CAPTION", "Echo a comment to the current view at next render (text)", tcp_cmd_caption},
     {"MGI", "Output text from an Mirel Gateway Interface script ([opts] text).", tcp_cmd_mgi},
 
     cmd_section("# waiting"),

@@ -7,10 +7,13 @@
 #include "core/command_call.h"
 #include "core/command_line.h"
 #include "core/commands/handlers.h"
+#include "core/paths.h"
 #include "core/reply.h"
 #include "core/results.h"
 #include "core/vars.h"
+#include "gui/font.h"
 #include "script/expression.h"
+#include "view/view.h"
 
 // "$a.b.c" as the path "a.b" and the name "c".
 struct variable_name {
@@ -112,4 +115,27 @@ int tcp_cmd_eval(cmdentry* row, cmd_context* context, char* args) {
 int tcp_cmd_cecho(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(text)");
   return call.ok(args);
+}
+
+// ---- Captions ----
+
+int tcp_cmd_echo(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(text)", command_call::optional);
+  const auto text = call.next_text(1023);
+  if (!text && !call.answered()) call.fail("Nothing to display");
+  view* const where = call.current_view();
+  if (call.answered()) return 0;
+  show_caption(where, text->c_str());
+  where->changed |= VIEW_REDISPLAY;
+  return call.ok();
+}
+
+int tcp_cmd_caption(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(text)", command_call::optional);
+  const auto text = call.next_text(1023);
+  if (!text && !call.answered()) call.fail("Nothing to display");
+  view* const where = call.current_view();
+  if (call.answered()) return 0;
+  zt_strncpy(where->caption, text->c_str(), sizeof where->caption);
+  return call.ok();
 }

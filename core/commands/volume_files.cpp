@@ -103,6 +103,7 @@ int tcp_cmd_load_slices(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([opts])", command_call::optional);
   if (call.answered()) return 0;
   const int result = voxel_load_slices(curvoxelfield, 0);
+  if (result == 0) view_getfromvars(curview);
   rc_set_int(context, result == 0 ? 0 : -1102);
   return result == 0 ? call.ok("Slices loaded.") : call.fail("Error loading slices.");
 }
