@@ -45,7 +45,7 @@ ZT_API int sync_remove_base(const void* base, size_t size);
 ZT_API int sync_remove_indirect(void** follow);
 
 // Announces a field of an object.
-template <class Object, class Field>
-int sync_send_field(Object* object, const Field* field) {
+template <class Field>
+int sync_send_field(const void* object, const Field* field) {
   return sync_send_bytes(object, field, sizeof(Field));
 }

@@ -11,6 +11,7 @@
 #include "core/tokenise.h"
 #include "gui/event_loop.h"
 #include "platform/ggi.h"
+#include "view/sync.h"
 #include "view/view.h"
 #include "volume/voxelfield.h"
 
@@ -210,6 +211,7 @@ int show_or_set(const cmdentry* row, cmd_context* context, char* args) {
   typename Kind::type fresh = *value;
   if (!Kind::read(row, context, args, &fresh)) return 0;
   *value = fresh;
+  if (row->offset != -1) sync_send_field(*static_cast<void**>(row->value), value);
   Kind::confirm(row, context, fresh);
   if (curview) curview->changed |= row->view_flags;
   if (curvoxelfield) curvoxelfield->changed |= row->volume_flags;

@@ -7,6 +7,7 @@
 
 #include "platform/ggi.h"
 #include "tests/support/captured.h"
+#include "view/sync.h"
 
 namespace {
 
@@ -113,6 +114,14 @@ TEST_CASE("a value may lie in an object that comes and goes") {
       .handler = tcp_cmd_integer, .value = &current, .offset = sizeof object.other, .maximum = 9};
   CHECK(answer(row, "7") == "307 O.K. New value is 7\n");
   CHECK(object.value == 7);
+
+  int32_t partner = 0;
+  sync_item items[] = {{&object, sizeof object, &object.value, sizeof(int32_t), SYNC_BOTH},
+                       {&partner, sizeof partner, &partner, sizeof partner, SYNC_BOTH}};
+  sync_add_pair(&items[0], &items[1]);
+  CHECK(answer(row, "5") == "307 O.K. New value is 5\n");
+  CHECK(partner == 5);
+  sync_remove_base(&object, sizeof object);
   current = nullptr;
   CHECK(answer(row, "8") == "504 Error: Base object is NULL.\n");
 }
