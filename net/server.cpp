@@ -200,7 +200,7 @@ void log_new_connection(const tcp_connection& connection) {
 }
 
 void accept_connections(tcp_server* server, int listen_socket) {
-  bool failing = false;
+  auto quiet_until = steady_clock::time_point();
   while (true) {
     sockaddr_storage peer = {};
     socklen_t length = sizeof peer;
@@ -210,15 +210,14 @@ void accept_connections(tcp_server* server, int listen_socket) {
       const int error = errno;
       if (error == EINVAL || error == EBADF) return;  // shut down by tcp_exit
       if (error == EINTR || error == ECONNABORTED) continue;
-      if (!failing) {
+      if (steady_clock::now() >= quiet_until) {
         debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: Error accepting connection on fd %d - error %d.\n",
                      listen_socket, error);
       }
-      failing = true;
+      quiet_until = steady_clock::now() + 1min;
       std::this_thread::sleep_for(100ms);  // out of descriptors or memory: others have to end first
       continue;
     }
-    failing = false;
     const int on = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     tcp_connection* connection = tcp_newconnection(server, socket, CONN_HTTP);
