@@ -10,6 +10,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "core/environment.h"
 #include "core/process.h"
 
 namespace {
@@ -192,8 +193,8 @@ TEST_CASE("files are shown in the desktop's viewer") {
                               "\n{ printf '%s ' \"$@\"; cat; } >part; mv part shown\n");
   write_file(tmp / "mirel_dicom_to_P5", "#!/bin/sh\nprintf 'P5\\n1 1 255 x'\n");
   for (const char* program : {"see", "mirel_dicom_to_P5"}) chmod((tmp / program).c_str(), 0755);
-  const std::string path = getenv("PATH");
-  setenv("PATH", (tmp.name + (":" + path)).c_str(), 1);
+  const std::string path = environment("PATH");
+  set_environment("PATH", (tmp.name + (":" + path)).c_str());
   const struct {
     std::string data, shown;  // empty: nothing is
   } cases[] = {
@@ -211,5 +212,5 @@ TEST_CASE("files are shown in the desktop's viewer") {
     fs::remove(tmp / "shown");
   }
   CHECK(open_file_via_OS((tmp / "missing").c_str()) == -1);
-  setenv("PATH", path.c_str(), 1);
+  set_environment("PATH", path.c_str());
 }

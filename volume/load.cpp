@@ -24,8 +24,8 @@ const volume_format* format_of(const volume_source& source, const char* path) {
   const volume_format* const format = source.stream() ? find_volume_format(source.type()) : nullptr;
   if (!format && source.stream()) {
     debug_printf(log_system, LOG_SEV_INFO,
-                 "WARNING: %s: File %s not in a convertible format. Innermost format is %s (%d).\n",
-                 "load_as_3d32", path, magictomime(source.type()), source.type());
+                 "WARNING: load_as_3d32: File %s not in a convertible format. Innermost format is %s (%d).\n",
+                 path, magictomime(source.type()), source.type());
   }
   return format;
 }
@@ -46,7 +46,7 @@ voxelfield* make_room(const loaded_volume& loaded, const char* path, voxelfield*
   return voxelfield_create((loaded.name.empty() ? name_of(path) : loaded.name).c_str(), &size, 3, 0);
 }
 
-void finish_volume(voxelfield* volume, view* where) {
+void finish_volume(voxelfield* volume) {
   voxel_make_matrix(volume);
   voxelfield_checkphysicalsize(volume);
   update_volume_object(volume);
@@ -71,7 +71,7 @@ int list_volumes(std::list<loaded_volume>& volumes, const load_request& request)
     voxelfield* const volume = make_room(loaded, request.path, into);
     if (!volume) return FILE_NO_MEMORY;
     volume_take(volume, loaded.data.get());
-    finish_volume(volume, request.where);
+    finish_volume(volume);
     into = nullptr;
   }
   volume_data_changed();

@@ -71,6 +71,7 @@ void fill(voxelfield* volume) {
     const auto norm = volume_block<uint16_t>(volume, "Norm", position);
     const auto classes = volume_block<uint8_t>(volume, "Class", position);
     const auto depth = volume_block<uint8_t>(volume, "Depth", position);
+    REQUIRE((norm && classes && depth));
     for (size_t i = 0; i < norm.size(); ++i) {
       const size_t n = i + plane * norm.size();
       norm.data[i] = static_cast<uint16_t>(n * 257 + 3);
@@ -161,7 +162,7 @@ TEST_CASE("the bytes of a 3D32 file") {
 TEST_CASE("slices know where they came from") {
   const file_world world;
   make_volume("Main", {{4, 4, 3, 2, 2, 1, 1, 1}});
-  const std::string records(4 * 4 * 12 * 4, '\0');
+  const std::string records(768, '\0');
   REQUIRE(load(world.write("a", "nD32\n5\n4 4 3 2 2\n\n" + records)) == 0);
   const ef_vector slice = {{-1, -1, 2, 1, 0, 0, 0, 0}};
   volume_metadata_value* value;
@@ -206,7 +207,7 @@ TEST_CASE("files that cannot be loaded leave nothing behind") {
       CAPTURE(packed);
       std::string path = world.write("file", c.text);
       if (packed) {
-        REQUIRE(run_shell(("gzip -c " + path + " >" + path + ".gz").c_str()) == 0);
+        REQUIRE(run_shell(("gzip -fk " + path).c_str()) == 0);
         path += ".gz";
       }
       for (const int mode : {LOAD_NEW, LOAD_INTO, LOAD_INSTEAD}) {
@@ -237,8 +238,10 @@ TEST_CASE("what a loaded file replaces") {
   const std::string path = world.write("new", "3D32\n1 1 1\n\nabcd");
   make_volume("first");
   make_volume("second", sizes(3, 3, 3));
+  const std::string frame = curvoxelfield->FrameOfReference;
   REQUIRE(load(path, LOAD_INTO) == 0);
   CHECK(listed() == "second first");
+  CHECK(curvoxelfield->FrameOfReference == frame);
   CHECK(values<uint8_t>("Depth") == std::vector<uint8_t>{'a'});
   CHECK(volume_var("second.size.x")->as_int() == 1);
   CHECK(volume_var("second.meta.hu.factor")->value == &curvoxelfield->metadata->hu_factor);

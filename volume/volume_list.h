@@ -36,7 +36,8 @@ bool volume_add_field(voxelfield* volume, const standard_field& kind);
 // False, and nothing changed, when memory is short.
 bool volume_set_size(voxelfield* volume, const ef_vector& size);
 // Moves all data, sizes and placement from a record outside the list into a listed volume, whose own are
-// freed. The volume keeps its name, its place in the list and its variables.
+// freed. The volume keeps its name, its place in the list, its variables and, if the record has none, its
+// frame of reference.
 void volume_take(voxelfield* volume, voxelfield* source);
 // Destroys volumes that are in the list: many at once without a walk for each.
 void volumes_destroy(std::span<voxelfield* const> volumes);

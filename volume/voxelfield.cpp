@@ -160,6 +160,8 @@ void volume_take(voxelfield* volume, voxelfield* source) {
   volume->object = kept.object;
   volume->vars = kept.vars;
   std::copy_n(kept.name, sizeof kept.name, volume->name);
+  if (!*volume->FrameOfReference)
+    std::copy_n(kept.FrameOfReference, sizeof kept.FrameOfReference, volume->FrameOfReference);
   volume_vars_bind_metadata(volume);
 }
 

@@ -4,8 +4,6 @@
 #include <cstring>
 #include <string>
 
-#include "core/identifiers.h"
-#include "core/paths.h"
 #include "core/tokenise.h"
 #include "volume/file_access.h"
 #include "volume/formats/blocks.h"
@@ -79,7 +77,7 @@ void read_metadata(FILE* stream, volume_metadata* store) {
   metadata_lines lines(store);
   while (fgets_killcrnl(line, sizeof line, stream) && *line) {
     if (const char* const rubbish = lines.add(line)) {
-      printf("Have rubbish : %s=%s\n", "Unparseable", rubbish);
+      printf("Have rubbish : Unparseable=%s\n", rubbish);
     }
   }
 }
@@ -182,7 +180,6 @@ static int read_into(voxelfield* unlisted, FILE* stream, const char* path) {
     debug_printf(log_system, LOG_SEV_ERROR, "Unable to alloc field.\n");
     return FILE_NO_MEMORY;
   }
-  zt_strncpy(unlisted->FrameOfReference, oid_get_new_instance_id(), sizeof unlisted->FrameOfReference);
   read_metadata(stream, unlisted->metadata);
   const standard_planes planes(unlisted);
   const size_t block = unlisted->mult[2];
