@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "processing/matrix.h"
+#include "view/registration.h"
 #include "view/view.h"
 #include "volume/volume_testing.h"
 
@@ -39,6 +40,24 @@ TEST_CASE("voxel and world coordinates") {
   CHECK(voxelfield_gettrans(v, "", transform) == 0);
   CHECK(std::equal(v->v2w, v->v2w + 9, transform));
   CHECK(transform[11] == 5);
+}
+
+TEST_CASE("a registration leads into another frame of reference") {
+  const volume_world world;
+  voxelfield* const v = make_volume("v", sizes(4, 4, 4));
+  v->scale[0] = 2;
+  v->offset[0] = 5;
+  voxel_make_matrix(v);
+  const double matrix[] = {0, 1, 0, -1, 0, 0, 0, 0, 1}, translation[] = {10, 20, 30};
+  MRRegistration* const forward =
+      MRRegistrationAdd("test", v->FrameOfReference, "1.2.3", matrix, translation);
+  double transform[12];
+  voxelfield_gettrans(v, "1.2.3", transform);
+  CHECK(near(transform, {0, 1, 0, -2, 0, 0, 0, 0, 1, 10, 15, 30}));
+  voxelfield_gettrans(v, "1.2.4", transform);
+  CHECK(near(transform, {2, 0, 0, 0, 1, 0, 0, 0, 1, 5, 0, 0}));
+  MRRegistrationDel(MRRegistrationFindByTargets("1.2.3", v->FrameOfReference));
+  MRRegistrationDel(forward);
 }
 
 TEST_CASE("turning about a point") {
