@@ -46,6 +46,7 @@ renderer* renderer_create(const char* name) {
 }
 
 void renderer_destroy(renderer* instance) {
+  if (currenderer == instance) currenderer = nullptr;
   sync_remove_base(instance, sizeof *instance);
   renderer_remove_vars(instance);
   if (instance->clut) big_free(instance->clut, table_size);
@@ -53,7 +54,6 @@ void renderer_destroy(renderer* instance) {
   extradata_destroy_all(&instance->attachments);
   aliaslist_del_all(&instance->aliases);
   extrafield_del_all(&instance->fields);
-  if (currenderer == instance) currenderer = nullptr;
   delete instance;
 }
 

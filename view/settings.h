@@ -43,7 +43,7 @@ class setting {
       : setting(TEXT, path, &field, Size, uses, 0, 0) {}
   // Any other field, for resets and copies.
   template <class Field>
-  setting(const Field& field, uint32_t uses) : setting(OTHER, nullptr, &field, sizeof field, uses, 0, 0) {}
+  setting(const Field& field, uint32_t uses) : setting(OTHER, nullptr, &field, sizeof(Field), uses, 0, 0) {}
 
  private:
   enum kind { INTEGER, REAL, VECTOR, INDEX, TEXT, OTHER };

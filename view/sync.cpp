@@ -22,21 +22,21 @@ int lists_being_sent = 0;
 
 void complain(const char* text) { fputs(text, stderr); }
 
-uintptr_t address(const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); }
+// An item that follows a pointer without an object stays as it was, until there is one again.
+bool has_object(const sync_item& item) {
+  return item.follow ? *item.follow != nullptr : item.base != nullptr;
+}
 
-// Brings an item up to date that follows a pointer.
+// Moves an item on to the object that it follows.
 void rebase(sync_item& item) {
-  if (!item.follow || *item.follow == item.base) return;
-  const uintptr_t old_base = address(item.base);
-  const uintptr_t new_base = address(*item.follow);
-  const auto moved = [&](void* pointer) {
-    return reinterpret_cast<void*>(address(pointer) - old_base + new_base);
-  };
-  const uintptr_t dirty = address(item.dirty);
+  if (!item.follow || !*item.follow || *item.follow == item.base) return;
+  char* const old_base = static_cast<char*>(item.base);
+  const ptrdiff_t way = static_cast<char*>(*item.follow) - old_base;
+  char* const dirty = reinterpret_cast<char*>(item.dirty);
   if (dirty > old_base && dirty < old_base + item.base_size) {
-    item.dirty = static_cast<uint32_t*>(moved(item.dirty));
+    item.dirty = reinterpret_cast<uint32_t*>(dirty + way);
   }
-  item.field = moved(item.field);
+  item.field = static_cast<char*>(item.field) + way;
   item.base = *item.follow;
 }
 
@@ -67,7 +67,7 @@ class sending {
 };
 
 int send_to_list(const sync_item& sender, synclist& list) {
-  if (list.sending || !sender.base) return 0;
+  if (list.sending) return 0;
   const sending now(list);
   // Callbacks may end the sender and its partners.
   const sync_item from = sender;
@@ -81,7 +81,7 @@ int send_to_list(const sync_item& sender, synclist& list) {
     rebase(partner);
     if (partner.field_size != from.field_size) {
       complain("AIEE - sync item size mismatch!\n");
-    } else if (partner.base && (partner.base != from.base || partner.field != from.field)) {
+    } else if (has_object(partner) && (partner.base != from.base || partner.field != from.field)) {
       memcpy(partner.field, value.data(), value.size());
       if (partner.dirty) *partner.dirty |= partner.dirty_bits;
       if (partner.callback) partner.callback(&partner);
@@ -100,7 +100,7 @@ int send_matching(Matches&& matches) {
     for (sync_item& item : list.items) {
       if (!(item.flags & SYNC_SENDS)) continue;
       rebase(item);
-      if (!matches(item)) continue;
+      if (!has_object(item) || !matches(item)) continue;
       copies += send_to_list(item, list);
       break;
     }
@@ -165,9 +165,10 @@ int sync_send(sync_item* changed) {
 }
 
 int sync_send_bytes(const void* base, const void* bytes, size_t size) {
+  const auto* const first = static_cast<const char*>(bytes);
   return send_matching([=](const sync_item& item) {
-    return item.base == base && address(item.field) < address(bytes) + size &&
-           address(bytes) < address(item.field) + item.field_size;
+    const auto* const field = static_cast<const char*>(item.field);
+    return item.base == base && field < first + size && first < field + item.field_size;
   });
 }
 
@@ -227,7 +228,7 @@ int sync_remove(sync_item* removed) {
 int sync_remove_base(const void* base, size_t size) {
   return remove_matching([=](sync_item& item) {
     rebase(item);
-    if (item.base != base) return false;
+    if (item.base != base || !has_object(item)) return false;
     if (item.base_size != size) complain("WARNING! basesize not matching.Removing anyway.\n");
     return true;
   });

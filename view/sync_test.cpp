@@ -126,6 +126,8 @@ TEST_CASE("an item follows a pointer to the next object, or to none") {
   CHECK(o.set(2, 9) == 1);
   CHECK(o.numbers() == "9 2 9 ");
   CHECK(o.all[0].dirty == 4);
+  current = nullptr;
+  CHECK(sync_remove_base(&o.all[0], sizeof(object)) == 0);  // it waits for the next object
   CHECK(sync_remove_indirect(&current) == 1);
 }
 

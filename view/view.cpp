@@ -148,8 +148,8 @@ int view_destroy_view(view* where, int with_window) {
     fputs("Trying to destroy unknown view\n", stderr);
     return 0;
   }
+  choose_current();  // first, so that what follows the current view moves on
   sync_remove_base(where, sizeof *where);
-  choose_current();
   view_mark_all_for_disp_with(VIEW_MERGE);
   view_remove_vars(where);
   if (with_window) view_destroy_visual(where);

@@ -167,4 +167,3 @@ ZT_API int global_settovars();
 ZT_API int view_settovars_framenumber();
 ZT_API int view_getfromvars(view* where);
 ZT_API int global_getfromvars();
-ZT_API int view_save_all(int frames);

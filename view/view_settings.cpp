@@ -34,7 +34,7 @@ static const setting rows[] = {
     {"stereo.base", fresh.stereo_base, SETTING_RESET | SETTING_DRAWN},
     {"stereo.deg", fresh.stereo_deg, SETTING_RESET | SETTING_DRAWN},
     {"stereo.comp", fresh.stereo_comp, SETTING_RESET | SETTING_DRAWN},
-    {"turn.mode", fresh.turn_mode, SETTING_RESET | SETTING_COPIED | SETTING_SENT, 0, 4},
+    {"turn.mode", fresh.turn_mode, SETTING_RESET | SETTING_COPIED | SETTING_SENT},
     {"turn.point", fresh.turn_point, SETTING_COPIED | SETTING_SENT},
     {"viewflags", fresh.viewflags, SETTING_RESET | SETTING_DRAWN},
     {"postflags", fresh.postflags, SETTING_RESET | SETTING_DRAWN},

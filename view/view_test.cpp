@@ -8,6 +8,7 @@
 #include "core/paths.h"
 #include "gui/event_loop.h"
 #include "gui/window.h"
+#include "view/sync.h"
 #include "view/view_testing.h"
 #include "volume/placement.h"
 
@@ -97,6 +98,30 @@ TEST_CASE("the newest view follows the current one") {
   CHECK(curview == nullptr);
   CHECK(currenderer == nullptr);
   CHECK(root_var("renderer")->as_scope()->count == 1);  // the link "context"
+}
+
+TEST_CASE("a link with the current view outlives it") {
+  view_world world;
+  const auto zoom_of = [](view* where) {
+    sync_item item;
+    item.base = where;
+    item.base_size = sizeof(view);
+    item.field = &where->zoom;
+    item.field_size = sizeof where->zoom;
+    item.flags = SYNC_BOTH;
+    return item;
+  };
+  view* const partner = world.add("partner");
+  view* const next = world.add("next");
+  view* const first = world.add_current("first");
+  sync_item follower = zoom_of(first), fixed = zoom_of(partner);
+  follower.follow = reinterpret_cast<void**>(&curview);
+  sync_add_pair(&follower, &fixed);
+  next->zoom = 12;
+  view_destroy_view(first, 0);
+  CHECK(partner->zoom == 12);
+  var_set_double(root_var("view.next.zoom"), 13);
+  CHECK(partner->zoom == 13);
 }
 
 TEST_CASE("a view with a window of its own") {
