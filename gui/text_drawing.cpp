@@ -30,10 +30,10 @@ void draw_character(const font_glyphs& glyphs, unsigned char character, int64_t 
 }
 
 template <class Ink>
-void draw_line(const font_glyphs* glyphs, const font_glyphs* spacing, int x, int y, const char* text,
+void draw_line(const font_glyphs* glyphs, const font_glyphs* spacing, int64_t x, int64_t y, const char* text,
                Ink&& ink) {
-  for (int64_t left = x; *text; ++text, left += spacing->xspacing) {
-    draw_character(*glyphs, static_cast<unsigned char>(*text), left, y, ink);
+  for (; *text; ++text, x += spacing->xspacing) {
+    draw_character(*glyphs, static_cast<unsigned char>(*text), x, y, ink);
   }
 }
 
@@ -45,8 +45,31 @@ auto within(Pixel* pixels, int width, int height, Ink&& ink) {
   };
 }
 
+auto on_visual(ggi_visual* visual, ggi_pixel pixel) {
+  return [=](int x, int y) { ggiPutPixel(visual, x, y, pixel); };
+}
+
 uint16_t mix(uint16_t below, uint16_t above, uint16_t alpha) {
   return static_cast<uint16_t>((uint32_t{below} * (opaque - alpha) + uint32_t{above} * alpha) >> 16);
+}
+
+// Parts behind the picture get the second colour.
+auto in_buffer(rasterbuf* buffer, int depth, const ggi_color* color, const ggi_color* hidden) {
+  const ggi_color front = *color;
+  ggi_color behind = hidden ? *hidden : front;
+  if (!hidden) behind.a >>= 1;
+  const auto ink = [=](rpix& pixel) {
+    const bool visible = depth < pixel.depth;
+    const ggi_color& over = visible ? front : behind;
+    if (visible && over.a == opaque) {
+      pixel = {over.r, over.g, over.b, over.a, pixel.depth};
+    } else {
+      pixel.r = mix(pixel.r, over.r, over.a);
+      pixel.g = mix(pixel.g, over.g, over.a);
+      pixel.b = mix(pixel.b, over.b, over.a);
+    }
+  };
+  return within(buffer->plane<rpix>(), buffer->size[0], buffer->size[1], ink);
 }
 
 const font* chosen_font(const font* wanted) {
@@ -72,35 +95,20 @@ void font_draw(const font_glyphs* glyphs, const font_glyphs* spacing, ggi_visual
 
 void font_draw_pixcol(const font_glyphs* glyphs, const font_glyphs* spacing, ggi_visual* visual, int x, int y,
                       const char* text, ggi_pixel pixel) {
-  draw_line(glyphs, spacing, x, y, text,
-            [&](int column, int row) { ggiPutPixel(visual, column, row, pixel); });
+  draw_line(glyphs, spacing, x, y, text, on_visual(visual, pixel));
 }
 
 void font_draw_o_pixcol(const font* which, ggi_visual* visual, int x, int y, const char* text,
                         ggi_pixel text_pixel, ggi_pixel outline_pixel) {
-  font_draw_pixcol(&which->outline, &which->outline, visual, x, y, text, outline_pixel);
-  font_draw_pixcol(&which->glyphs, &which->outline, visual, x + 1, y + 1, text, text_pixel);
+  draw_line(&which->outline, &which->outline, x, y, text, on_visual(visual, outline_pixel));
+  draw_line(&which->glyphs, &which->outline, int64_t{x} + 1, int64_t{y} + 1, text,
+            on_visual(visual, text_pixel));
 }
 
 void font_draw_rasterbuf(const font_glyphs* glyphs, const font_glyphs* spacing, rasterbuf* buffer, int x,
                          int y, int depth, const char* text, const ggi_color* color,
                          const ggi_color* hidden) {
-  const ggi_color front = *color;
-  ggi_color behind = hidden ? *hidden : front;
-  if (!hidden) behind.a >>= 1;
-  const auto ink = [=](rpix& pixel) {
-    const bool visible = depth < pixel.depth;
-    const ggi_color& over = visible ? front : behind;
-    if (visible && over.a == opaque) {
-      pixel = {over.r, over.g, over.b, over.a, pixel.depth};
-    } else {
-      pixel.r = mix(pixel.r, over.r, over.a);
-      pixel.g = mix(pixel.g, over.g, over.a);
-      pixel.b = mix(pixel.b, over.b, over.a);
-    }
-  };
-  draw_line(glyphs, spacing, x, y, text,
-            within(buffer->plane<rpix>(), buffer->size[0], buffer->size[1], ink));
+  draw_line(glyphs, spacing, x, y, text, in_buffer(buffer, depth, color, hidden));
 }
 
 int render_text_color(rasterbuf* buffer, const font* which, int x, int y, int half_columns, int half_lines,
@@ -108,8 +116,8 @@ int render_text_color(rasterbuf* buffer, const font* which, int x, int y, int ha
   which = chosen_font(which);
   if (!which) return -1;
   const font_glyphs& glyphs = which->glyphs;
-  font_draw_rasterbuf(&glyphs, &glyphs, buffer, x + half_columns * glyphs.xspacing / 2,
-                      y + half_lines * glyphs.yspacing / 2, depth, text, color, hidden);
+  draw_line(&glyphs, &glyphs, x + int64_t{half_columns} * glyphs.xspacing / 2,
+            y + int64_t{half_lines} * glyphs.yspacing / 2, text, in_buffer(buffer, depth, color, hidden));
   return 0;
 }
 
@@ -119,10 +127,10 @@ int render_text_color_o(rasterbuf* buffer, const font* which, int x, int y, int 
   which = chosen_font(which);
   if (!which) return -1;
   const font_glyphs& ring = which->outline;
-  x += half_columns * ring.xspacing / 2;
-  y += half_lines * ring.yspacing / 2;
-  font_draw_rasterbuf(&ring, &ring, buffer, x, y, depth, text, outline, hidden_outline);
-  font_draw_rasterbuf(&which->glyphs, &ring, buffer, x + 1, y + 1, depth, text, color, hidden);
+  const int64_t left = x + int64_t{half_columns} * ring.xspacing / 2;
+  const int64_t top = y + int64_t{half_lines} * ring.yspacing / 2;
+  draw_line(&ring, &ring, left, top, text, in_buffer(buffer, depth, outline, hidden_outline));
+  draw_line(&which->glyphs, &ring, left + 1, top + 1, text, in_buffer(buffer, depth, color, hidden));
   return 0;
 }
 
