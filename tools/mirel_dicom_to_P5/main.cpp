@@ -30,21 +30,18 @@ struct options {
 
 void write_picture(dicom_file& file, int frame, FILE* output) {
   if (frame < 0 || frame >= file.frames()) throw std::runtime_error("there is no such frame");
-  std::vector<uint8_t> bytes;
+  fprintf(output, "%s\n%d %d\n%d\n", file.colour() ? "P6" : "P5", file.width(), file.height(),
+          file.colour() ? 255 : 65535);
   if (file.colour()) {
-    file.read_colours(frame, bytes);
+    std::vector<uint8_t> pixels;
+    file.read_colours(frame, pixels);
+    fwrite(pixels.data(), 1, pixels.size(), output);
   } else {
     std::vector<uint16_t> grey;
     file.read_frame(frame, grey);
-    bytes.resize(grey.size() * 2);
-    for (size_t i = 0; i < grey.size(); ++i) {
-      bytes[2 * i] = static_cast<uint8_t>(grey[i] >> 8);
-      bytes[2 * i + 1] = static_cast<uint8_t>(grey[i]);
-    }
+    for (uint16_t& value : grey) value = static_cast<uint16_t>(value << 8 | value >> 8);  // high byte first
+    fwrite(grey.data(), sizeof(uint16_t), grey.size(), output);
   }
-  fprintf(output, "%s\n%d %d\n%d\n", file.colour() ? "P6" : "P5", file.width(), file.height(),
-          file.colour() ? 255 : 65535);
-  fwrite(bytes.data(), 1, bytes.size(), output);
 }
 
 void write_volume(dicom_file& file, FILE* output) {

@@ -1,15 +1,14 @@
 #include "volume/formats/picture_reader.h"
 
 #include <algorithm>
-#include <bit>
 #include <cctype>
 #include <cstdarg>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <new>
 #include <string>
 
-#include "core/big_memory.h"
 #include "core/log.h"
 #include "volume/file_access.h"
 #include "volume/formats/fst.h"
@@ -33,28 +32,33 @@ int damaged(const char* path) {
   return FILE_BAD_FORMAT;
 }
 
-// One picture: the planes that are handed out, and room for the raw pixels behind them.
+// One picture: the planes that are handed out, and room for the raw pixels behind them. Memory is taken as
+// the pixels arrive, as headers may promise more than there is.
 class picture_buffer {
  public:
   picture_buffer(int width, int height)
-      : memory_(8 * static_cast<size_t>(width) * height),
-        picture_{0, width, height, VOL_NORMAL, memory_.data()},
-        pixels_(picture_.pixels()) {
-    clear();
+      : pixels_(static_cast<size_t>(width) * height), memory_(allocate(8 * pixels_), free) {
+    picture_ = {0, width, height, VOL_NORMAL, memory_.get()};
   }
-  void clear() { memset(memory_.data(), 0, 4 * pixels_); }
 
   slice_picture& picture() { return picture_; }
   size_t pixels() const { return pixels_; }
-  uint8_t* norm() { return memory_.data(); }
+  uint8_t* norm() { return memory_.get(); }
   uint8_t* classes() { return norm() + 2 * pixels_; }
   uint8_t* depth() { return norm() + 3 * pixels_; }
   uint8_t* raw() { return norm() + 4 * pixels_; }
 
  private:
-  scratch<uint8_t> memory_;
-  slice_picture picture_;
+  static uint8_t* allocate(size_t bytes) {
+    constexpr size_t most = size_t{1} << 40;
+    void* const memory = bytes <= most ? calloc(bytes, 1) : nullptr;
+    if (!memory) throw std::bad_alloc();
+    return static_cast<uint8_t*>(memory);
+  }
+
   size_t pixels_;
+  std::unique_ptr<uint8_t, void (*)(void*)> memory_;
+  slice_picture picture_;
 };
 
 bool read_whole(FILE* stream, void* data, size_t bytes) { return fread(data, 1, bytes, stream) == bytes; }
