@@ -81,6 +81,17 @@ def test_gap_and_copies(folder):
         check(numbers(line, "$root.vol[current].scale.z") == [2.5], "spacing")
 
 
+def test_folder(folder):
+    """A folder stands for the slices in it, whatever else is there."""
+    (folder / "series" / "a").mkdir(parents=True)
+    for z in range(3):
+        write_slice(folder / "series" / "a" / f"{z}.dcm", z)
+    (folder / "series" / "README").write_text("no picture")
+    with Server(program, str(folder / "series")) as server:
+        check(greys(server.line(), folder / "grey") == volume(range(3)), "values")
+        check("Cannot load" not in server.error_text(), "the text file is no concern")
+
+
 def test_oblique(folder):
     """Spacing is measured along the normal of tilted slices."""
     for z in range(4):

@@ -3,8 +3,9 @@
 //   mirel_encapsulate_in_dicom -d file
 //
 // The patient and the study are those of the metadata on standard input, comment lines as in volume files.
+#include <algorithm>
 #include <memory>
-#include <regex>
+#include <string_view>
 
 #include "tools/common/programs.h"
 #include "tools/common/tool.h"
@@ -12,21 +13,25 @@
 
 namespace {
 
-// Attributes that the new object shares with the pictures it was made from.
-bool is_shared(const std::string& tag) {
-  static const std::regex shared("0010,.*|0008,00[2359]0|0008,1030|0020,000d|0020,0010");
-  return std::regex_match(tag, shared);
+// Attributes that the new object shares with the pictures it was made from: patient and study.
+bool is_shared(std::string_view tag) {
+  constexpr std::string_view study[] = {"0008,0020", "0008,0030", "0008,0050", "0008,0090",
+                                        "0008,1030", "0020,000d", "0020,0010"};
+  return tag.starts_with("0010,") || std::ranges::find(study, tag) != std::end(study);
 }
 
 std::vector<std::string> read_keys() {
-  static const std::regex attribute(R"(#?\s*Dicom/\((\w{4},\w{4})\)[^:\[]*:\t(.*))");
   std::vector<std::string> keys;
   char line[1024];
-  std::smatch part;
   while (fgets_killcrnl(line, sizeof line, stdin)) {
-    const std::string text = line;
-    if (std::regex_match(text, part, attribute) && is_shared(part[1]))
-      keys.insert(keys.end(), {"-k", part[1].str() + "=" + part[2].str()});
+    // As in "# Dicom/(0010,0010)PatientName:<tab>Doe^Jane".
+    const std::string_view text = line, start = "Dicom/(";
+    const size_t found = text.find(start), value = text.find(":\t");
+    constexpr size_t tag_length = 9;
+    if (found == std::string_view::npos || value == std::string_view::npos || value < found + 17) continue;
+    const std::string_view tag = text.substr(found + start.size(), tag_length);
+    if (is_shared(tag))
+      keys.insert(keys.end(), {"-k", std::string(tag) + "=" + std::string(text.substr(value + 2))});
   }
   return keys;
 }

@@ -4,7 +4,6 @@
 
 #include <cmath>
 #include <map>
-#include <regex>
 #include <sstream>
 #include <stdexcept>
 
@@ -104,15 +103,22 @@ std::vector<std::string> data_files(const std::string& text) {
       if (*line) files.emplace_back(line);
     return files;
   }
-  static const std::regex pattern(R"((.*)%(0?)(\d?)d(\S*)\s+(\d{1,6})\s+(\d{1,6})(?:\s+(\d{1,6}))?)");
-  std::smatch part;
-  if (!std::regex_match(text, part, pattern)) return {text};
-  const int width = part[3].length() ? std::stoi(part[3]) : 0,
-            step = part[7].length() ? std::stoi(part[7]) : 1;
-  for (int number = std::stoi(part[5]); number <= std::stoi(part[6]); number += std::max(step, 1)) {
-    std::string digits = std::to_string(number);
-    while (digits.size() < static_cast<size_t>(width)) digits.insert(0, part[2].length() ? "0" : " ");
-    files.push_back(part[1].str() + digits + part[4].str());
+  const size_t percent = text.find('%');
+  if (percent == std::string::npos) return {text};
+  const char* const form = text.c_str() + percent + 1;
+  char* behind;
+  const long width = strtol(form, &behind, 10);
+  const size_t ending = static_cast<size_t>(behind - text.c_str()) + 1, blank = text.find(' ', percent);
+  int first, last, step = 1;
+  if (*behind != 'd' || width < 0 || width > 9 || blank == std::string::npos || blank < ending ||
+      sscanf(text.c_str() + blank, "%d %d %d", &first, &last, &step) < 2)
+    return {text};
+  constexpr int most = 1 << 20;
+  if (first < 0 || last > most || step < 1) throw std::runtime_error("impossible numbers of data files");
+  for (int number = first; number <= last; number += step) {
+    char digits[16];
+    snprintf(digits, sizeof digits, *form == '0' ? "%0*d" : "%*d", static_cast<int>(width), number);
+    files.push_back(text.substr(0, percent) + digits + text.substr(ending, blank - ending));
   }
   return files;
 }

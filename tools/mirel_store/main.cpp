@@ -5,7 +5,7 @@
 // Without a file, it comes from standard input. The port is 104 unless named.
 #include <array>
 #include <memory>
-#include <regex>
+#include <string_view>
 
 #include "tools/common/programs.h"
 #include "tools/common/tool.h"
@@ -38,17 +38,44 @@ std::string proposal(const std::string& syntax) {
   return "-x=";
 }
 
+// Takes what stands before the separator, or nothing when it is not there.
+std::string take_until(std::string& text, char separator) {
+  const size_t found = text.find(separator);
+  if (found == std::string::npos) return {};
+  const std::string before = text.substr(0, found);
+  text.erase(0, found + 1);
+  return before;
+}
+
+struct service {
+  std::string own_title, host, port = "104", title;
+
+  explicit service(const std::string& target) {
+    constexpr std::string_view scheme = "dcmstore://";
+    std::string place = target.starts_with(scheme) ? target.substr(scheme.size()) + '/' : std::string();
+    title = place;
+    place = take_until(title, '/');
+    if (!title.empty()) title.pop_back();
+    own_title = take_until(place, '@');
+    const size_t colon = place.rfind(':');
+    if (colon != std::string::npos && place.find(']', colon) == std::string::npos) {
+      port = place.substr(colon + 1);
+      place.erase(colon);
+    }
+    host = place.starts_with('[') && place.ends_with(']') ? place.substr(1, place.size() - 2) : place;
+    // None of them may look like an option.
+    const bool number = !port.empty() && port.find_first_not_of("0123456789") == std::string::npos;
+    if (host.empty() || host[0] == '-' || own_title.starts_with('-') || title.starts_with('-') || !number)
+      throw std::runtime_error("cannot read the target " + target);
+  }
+};
+
 void send(const std::string& target, const std::string& path) {
-  static const std::regex form(
-      R"(dcmstore://(?:([^@/]+)@)?(\[[0-9A-Fa-f:.]+\]|[\w.][\w.-]*)(?::(\d{1,5}))?(?:/([^/]*))?)");
-  std::smatch part;
-  if (!std::regex_match(target, part, form)) throw std::runtime_error("cannot read the target " + target);
+  const service to(target);
   std::vector<std::string> command = {"storescu", "-R", proposal(transfer_syntax(path))};
-  if (part[1].length() > 0) command.insert(command.end(), {"-aet", part[1]});
-  if (part[4].length() > 0) command.insert(command.end(), {"-aec", part[4]});
-  const std::string host = part[2], port = part[3].length() > 0 ? part[3].str() : "104";
-  command.insert(command.end(), {host[0] == '[' ? host.substr(1, host.size() - 2) : host, port,
-                                 path[0] == '-' ? "./" + path : path});
+  if (!to.own_title.empty()) command.insert(command.end(), {"-aet", to.own_title});
+  if (!to.title.empty()) command.insert(command.end(), {"-aec", to.title});
+  command.insert(command.end(), {to.host, to.port, path[0] == '-' ? "./" + path : path});
   run_program(command);
 }
 

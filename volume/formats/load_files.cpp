@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <set>
 
 #include "core/log.h"
@@ -93,55 +94,105 @@ bool load_volume(view* where, const std::string& path) {
   return voxel_load_autodetect(nullptr, where, path.c_str(), 0, LOAD_NEW) >= 0;
 }
 
-// Sorts out what is no slice, and makes volumes of the others. A file of several pictures is loaded when it
-// was named, not when its number happens to follow.
-void load_slice_files(view* where, const std::vector<std::string>& paths, const std::set<std::string>& named,
-                      std::vector<std::string>* failed) {
-  const std::string names = flat(paths);
-  slice_file* files;
-  const int count = voxel_make_placeholders(names.c_str(), static_cast<int>(paths.size()), &files);
-  std::vector<voxelfield*> placeholders, others;
-  for (int i = 0; i < count; ++i) {
-    const bool picture = *text_of(*files[i].volume, "Image/PNMSize");
-    const bool several = atoi(text_of(*files[i].volume, "Dicom/(0028,0008)*")) > 1;
-    (picture && !several ? placeholders : others).push_back(files[i].volume);
-    const bool wanted = several && named.contains(files[i].path);
-    if (!picture || (wanted && !load_volume(where, files[i].path))) failed->push_back(files[i].path);
+// All files in a folder and below it that may be volumes or pictures.
+std::vector<std::string> files_below(const std::string& folder) {
+  namespace fs = std::filesystem;
+  std::vector<std::string> files;
+  std::error_code error;
+  constexpr auto options = fs::directory_options::skip_permission_denied;
+  for (fs::recursive_directory_iterator entry(folder, options, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const std::string path = entry->path();
+    if (entry->is_regular_file(error) && getmagic(path.c_str()) > MAGIC_UNKNOWN) files.push_back(path);
   }
-  for (int i = std::max(count, 0); i < static_cast<int>(paths.size()); ++i) failed->push_back(paths[i]);
-  free(files);
-
-  const std::vector<slice_stack> stacks = arrange_slices(placeholders, &others);
-  volumes_destroy(others);
-  voxelfield* largest = nullptr;
-  for (const slice_stack& stack : stacks) {
-    const std::string first = text_of(*stack.members[0].volume, "Data/Path");
-    voxelfield* const volume = make_volume(stack);
-    if (!volume)
-      failed->push_back(first);
-    else if (!largest || volume->mult[7] > largest->mult[7])
-      largest = volume;
-  }
-  if (!largest) return;
-  voxelfield_set_by_vf(largest);  // not the survey pictures that many series begin with
-  if (where) view_getfromvars(where);
+  std::ranges::sort(files);
+  return files;
 }
+
+class file_loader {
+ public:
+  explicit file_loader(view* where) : where_(where) {}
+
+  void add(const std::string& name) {
+    named_.insert(name);
+    std::error_code error;
+    const std::vector<std::string> files =
+        std::filesystem::is_directory(name, error) ? files_below(name) : std::vector{name};
+    if (files.empty()) fail(name);
+    for (const std::string& file : files) {
+      if (is_slice_file(file))
+        slices_.push_back(file);
+      else if (!load_volume(where_, file))
+        fail(file);
+    }
+  }
+
+  // How many of the files that were named could not be loaded.
+  int finish() {
+    const std::set<std::string> chosen(slices_.begin(), slices_.end());
+    if (slices_.size() == 1) slices_ = numbered_series(slices_[0]);
+    sort_by_number(slices_);
+    const std::vector<slice_stack> stacks = arrange_slices(placeholders(chosen), &left_over_);
+    volumes_destroy(left_over_);
+    make_volumes(stacks);
+    return failed_;
+  }
+
+ private:
+  // A folder may hold anything.
+  void fail(const std::string& path) {
+    if (named_.contains(path)) report(path);
+  }
+  void report(const std::string& path) {
+    ++failed_;
+    debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "Cannot load %s\n", path.c_str());
+  }
+
+  // Those of single pictures. A file of several is a volume by itself, and loaded if it was chosen, not when
+  // its number happens to follow.
+  std::vector<voxelfield*> placeholders(const std::set<std::string>& chosen) {
+    const std::string names = flat(slices_);
+    slice_file* files;
+    const int count = voxel_make_placeholders(names.c_str(), static_cast<int>(slices_.size()), &files);
+    std::vector<voxelfield*> single;
+    for (int i = 0; i < count; ++i) {
+      const std::string path = files[i].path;
+      const bool picture = *text_of(*files[i].volume, "Image/PNMSize");
+      const bool several = atoi(text_of(*files[i].volume, "Dicom/(0028,0008)*")) > 1;
+      (picture && !several ? single : left_over_).push_back(files[i].volume);
+      if (!picture || (several && chosen.contains(path) && !load_volume(where_, path))) fail(path);
+    }
+    free(files);
+    for (size_t i = std::max(count, 0); i < slices_.size(); ++i) fail(slices_[i]);
+    return single;
+  }
+
+  void make_volumes(const std::vector<slice_stack>& stacks) {
+    voxelfield* largest = nullptr;
+    for (const slice_stack& stack : stacks) {
+      const std::string first = text_of(*stack.members[0].volume, "Data/Path");
+      voxelfield* const volume = make_volume(stack);
+      if (!volume)
+        report(first);
+      else if (!largest || volume->mult[7] > largest->mult[7])
+        largest = volume;
+    }
+    if (!largest) return;
+    voxelfield_set_by_vf(largest);  // not the survey pictures that many series begin with
+    if (where_) view_getfromvars(where_);
+  }
+
+  view* where_;
+  std::set<std::string> named_;
+  std::vector<std::string> slices_;
+  std::vector<voxelfield*> left_over_;
+  int failed_ = 0;
+};
 
 }  // namespace
 
 int voxel_load_files(view* where, const std::vector<std::string>& names) {
-  std::vector<std::string> slices, failed;
-  for (const std::string& name : names) {
-    if (is_slice_file(name))
-      slices.push_back(name);
-    else if (!load_volume(where, name))
-      failed.push_back(name);
-  }
-  const std::set<std::string> named(slices.begin(), slices.end());
-  if (slices.size() == 1) slices = numbered_series(slices[0]);
-  sort_by_number(slices);
-  if (!slices.empty()) load_slice_files(where, slices, named, &failed);
-  for (const std::string& name : failed)
-    debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "Cannot load %s\n", name.c_str());
-  return static_cast<int>(failed.size());
+  file_loader loader(where);
+  for (const std::string& name : names) loader.add(name);
+  return loader.finish();
 }

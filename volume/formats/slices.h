@@ -69,7 +69,7 @@ ZT_API int voxel_load_slices(voxelfield* volume, int merge);
 
 // --- Files as a user names them.
 
-// Loads every file. Slices that belong together become volumes with all their voxels, sorted by where they
-// lie; a single slice file stands for all of its numbered series. How many could not be loaded, which is
-// logged.
+// Loads every file, and all below a folder. Slices that belong together become volumes with all their voxels,
+// sorted by where they lie; a single slice file stands for all of its numbered series. How many could not be
+// loaded, which is logged.
 int voxel_load_files(view* where, const std::vector<std::string>& names);
