@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/log.h"
+#include "processing/distance.h"
 #include "view/view.h"
 #include "volume/formats/slices.h"
 #include "volume/formats/table.h"
@@ -46,8 +47,24 @@ voxelfield* make_room(const loaded_volume& loaded, const char* path, voxelfield*
   return voxelfield_create((loaded.name.empty() ? name_of(path) : loaded.name).c_str(), &size, 3, 0);
 }
 
-void finish_volume(voxelfield* volume) {
+// A file may ask for its depths to be made: what the view shows of the volume, then how far rays may leap.
+void make_depths_if_asked(voxelfield* volume, view* where) {
+  const char* request;
+  if (volume_metadata_get_var_byname_old(volume->metadata, "Data/Postprocess", &request) != 0 || !request ||
+      strcmp(request, "gengda") != 0) {
+    return;
+  }
+  if (renderer* const shown = where ? where->current_renderer : nullptr) {
+    for (int i = 0; i < 32; ++i) shown->classes[i].opacity = 0;
+    voxel_recalc_hide(volume, shown, 0);
+  }
+  voxel_distances_make(volume, nullptr, nullptr);
+  volume_metadata_erase_var(volume->metadata, "Data/Postprocess");
+}
+
+void finish_volume(voxelfield* volume, view* where) {
   voxel_make_matrix(volume);
+  make_depths_if_asked(volume, where);
   voxelfield_checkphysicalsize(volume);
   update_volume_object(volume);
 }
@@ -71,7 +88,7 @@ int list_volumes(std::list<loaded_volume>& volumes, const load_request& request)
     voxelfield* const volume = make_room(loaded, request.path, into);
     if (!volume) return FILE_NO_MEMORY;
     volume_take(volume, loaded.data.get());
-    finish_volume(volume);
+    finish_volume(volume, request.where);
     into = nullptr;
   }
   volume_data_changed();

@@ -12,6 +12,7 @@
 #include "core/big_memory.h"
 #include "core/global_state.h"
 #include "core/process.h"
+#include "view/view.h"
 #include "volume/elements.h"
 #include "volume/sets.h"
 #include "volume/volume_testing.h"
@@ -250,6 +251,26 @@ TEST_CASE("what a loaded file replaces") {
   REQUIRE(load(path, LOAD_INSTEAD) == 0);
   CHECK(listed() == "new");
   CHECK(curvoxelfield == voxelfieldroot);
+}
+
+TEST_CASE("a file may ask for a distance map") {
+  const file_world world;
+  std::string records(24, '\1');
+  records[4] = '\0';  // the depth of the second voxel
+  const std::string header = "3D32\n6 1 1\nData/Postprocess:\tgengda\n\n";
+  REQUIRE(load(world.write("a", header + records)) == 0);
+  CHECK(values<uint8_t>("Depth") == std::vector<uint8_t>{1, 0, 1, 2, 3, 4});
+  CHECK(meta("Data/Postprocess") == "(none)");
+
+  // The classes below 32 are hidden, so that the others show.
+  view shown;
+  renderer instance;
+  shown.current_renderer = &instance;
+  for (clut_class& row : instance.classes) row.opacity = 0xffff;
+  records[13] = 40;  // the class of the fourth
+  REQUIRE(voxel_load_autodetect(nullptr, &shown, world.write("a", header + records).c_str(), 0, LOAD_NEW) ==
+          0);
+  CHECK(values<uint8_t>("Depth") == std::vector<uint8_t>{3, 2, 1, 0, 1, 2});
 }
 
 TEST_CASE("several volumes in one file") {
