@@ -17,6 +17,7 @@
 #include "core/vars.h"
 #include "gui/input_events.h"
 #include "gui/window.h"
+#include "net/pictures.h"
 #include "net/server.h"
 #include "net/session.h"
 #include "view/position_file.h"
@@ -240,6 +241,7 @@ int acceptInputAndRedraw() {
   if (view_render_wanted()) last_activity = start;
   view_render();
   window_all_redraw_widgets();
+  http_frame_drawn();
   next_frame = view_render_wanted() || plays_by_itself(curview) ? start + animation_interval : 0;
   return 0;
 }

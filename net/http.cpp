@@ -12,6 +12,8 @@
 #include "core/log.h"
 #include "core/reply.h"
 #include "core/root_vars.h"
+#include "net/notify.h"
+#include "net/pictures.h"
 #include "net/server.h"
 #include "net/session.h"
 
@@ -142,6 +144,9 @@ const struct path_row {
     {"/CMD/", match::start, visitor::session, SESSION_INPUT, http_handle_CMD},
     {"/wizards/", match::start, visitor::session, 0, http_serve_file, nullptr, "wizards"},
     {"/worklist/", match::start, visitor::session, 0, http_serve_file, nullptr, "worklist"},
+    {"/View/", match::start, visitor::session, SESSION_VIEW, httpHandleView},
+    {"/Window/", match::start, visitor::session, SESSION_VIEW, httpHandleWindow},
+    {"/Notify/", match::start, visitor::session, SESSION_VIEW, httpHandleNotify},
 };
 
 const path_row* find_path(const http_request& request) {

@@ -1,0 +1,360 @@
+// A picture is copied under the command lock, which takes a millisecond or two, and encoded outside of it.
+#include "net/pictures.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <cstdio>
+#include <memory>
+#include <optional>
+
+#include "core/global_state.h"
+#include "core/lock.h"
+#include "core/log.h"
+#include "core/reply.h"
+#include "gui/event_loop.h"
+#include "gui/window.h"
+#include "net/bell.h"
+#include "net/encode_picture.h"
+#include "net/http.h"
+#include "net/server.h"
+#include "view/render.h"
+#include "view/view.h"
+
+namespace {
+
+constexpr int highest_level = 14;
+constexpr int checksum_block = 256;  // pixels
+constexpr int not_modified = 304;    // a status code like the others here
+
+bell new_frames;
+
+// ---- What is asked for ----
+
+struct area {
+  int64_t left = 0, top = 0, right = INT64_MAX, bottom = INT64_MAX;
+};
+
+area tile(int64_t x, int64_t y, int64_t side) { return {x * side, y * side, (x + 1) * side, (y + 1) * side}; }
+
+struct picture_address {
+  bool of_window = false;
+  std::string name;
+  area part;
+  std::optional<uint32_t> checksum;  // of the block that is wanted instead
+};
+
+// From "level/x/y". False for what is no place.
+bool read_area(const char* text, area* part) {
+  int level, x, y;
+  if (sscanf(text, "%d/%d/%d", &level, &x, &y) != 3) return false;
+  if (level > highest_level || x < 0 || y < 0) return false;
+  if (level < 1) {
+    part->left = x;
+    part->top = y;
+    return true;
+  }
+  debug_printf(LOG_SYS_NETWORK, LOG_SEV_DEBUG, "HTTP: Getting view tile %d %d\n", x, y);
+  *part = tile(x, y, int64_t{1} << level);
+  return true;
+}
+
+bool read_checksum(const char* text, std::optional<uint32_t>* checksum) {
+  unsigned value;
+  if (sscanf(text, "%x", &value) != 1) return false;
+  *checksum = value;
+  return true;
+}
+
+// "ByPos/name/level/x/y" or, for views, "ByCrc/name/checksum".
+bool read_address(std::string_view text, picture_address* address) {
+  const char* const kind = address->of_window ? "GET WindowByPos" : "ViewByPos";
+  const bool by_checksum = !address->of_window && text.starts_with("ByCrc/");
+  if (!by_checksum && !text.starts_with("ByPos/")) return false;
+  text.remove_prefix(6);
+  const std::string rest(text);
+  debug_printf(LOG_SYS_NETWORK, LOG_SEV_DEBUG, "HTTP: Have %s %s\n", by_checksum ? "GET ViewByCrc" : kind,
+               rest.c_str());
+  const size_t end = rest.find('/');
+  if (end == std::string::npos) return false;
+  address->name = rest.substr(0, end);
+  const char* const place = rest.c_str() + end + 1;
+  return by_checksum ? read_checksum(place, &address->checksum) : read_area(place, &address->part);
+}
+
+// ---- Copies. These return 0 or an HTTP status code ----
+
+struct snapshot {
+  rgb_picture picture;
+  uint32_t version = 0;  // stamp of the picture that was copied
+  int coarseness = 1;    // by which the quality is divided while a better picture is about to come
+};
+
+// Calls `read_row(x, y, width, samples)` for the rows of the part that lies in the picture.
+template <class Reader>
+int copy_rows(int width, int height, const area& part, rgb_picture* to, Reader&& read_row) {
+  const int64_t right = std::min<int64_t>(part.right, width), bottom = std::min<int64_t>(part.bottom, height);
+  if (part.left >= right || part.top >= bottom) return 400;
+  to->resize(static_cast<int>(right - part.left), static_cast<int>(bottom - part.top));
+  for (int y = 0; y < to->height; ++y) {
+    read_row(static_cast<int>(part.left), static_cast<int>(part.top) + y, to->width, to->row(y));
+  }
+  return 0;
+}
+
+int find_block(const view& from, uint32_t checksum, area* part) {
+  extrafield* fields = from.fields;
+  const extrafield* const field = extrafield_get_byname(&fields, "ColorCRC");
+  if (!field) return 404;
+  const picture<uint32_t> blocks(field);
+  const auto count = [](int size) { return (size + checksum_block - 1) / checksum_block; };
+  if (!blocks.has_size(count(from.width), count(from.height))) return 500;
+  uint32_t* const end = blocks.data + blocks.size();
+  const auto index = std::find(blocks.data, end, checksum) - blocks.data;
+  if (blocks.data + index == end) return 404;
+  *part = tile(index % blocks.width, index / blocks.width, checksum_block);
+  return 0;
+}
+
+int copy_view(const picture_address& address, std::optional<uint32_t> seen, snapshot* copy) {
+  const view* const from = view_find_view_by_name(address.name.c_str());
+  if (!from) return 404;
+  area part = address.part;
+  if (address.checksum) {
+    if (const int code = find_block(*from, *address.checksum, &part)) return code;
+  }
+  extrafield* fields = from->fields;
+  const extrafield* const buffer = extrafield_get_byname(&fields, "RB right");
+  const picture<rpix> pixels(buffer);
+  if (!pixels.has_size(from->width, from->height)) return 500;
+  if (buffer->version == seen) return not_modified;
+  copy->version = buffer->version;
+  copy->coarseness = 1;
+  if (from->changed & VIEW_WAITS_FOR_FULL) copy->coarseness = from->fastrender_x ? from->fastrender_x : 2;
+  return copy_rows(pixels.width, pixels.height, part, &copy->picture,
+                   [&](int x, int y, int width, uint8_t* samples) {
+                     const rpix* pixel = pixels.row(y) + x;
+                     for (const rpix* const end = pixel + width; pixel != end; ++pixel) {
+                       *samples++ = static_cast<uint8_t>(pixel->r >> 8);
+                       *samples++ = static_cast<uint8_t>(pixel->g >> 8);
+                       *samples++ = static_cast<uint8_t>(pixel->b >> 8);
+                     }
+                   });
+}
+
+int copy_window(const picture_address& address, std::optional<uint32_t> seen, snapshot* copy) {
+  const window* const from = window_find_by_name(address.name.c_str());
+  if (!from || !from->visual) return 404;
+  if (from->version == seen) return not_modified;
+  copy->version = from->version;
+  copy->coarseness = global_state.pending_work & PENDING_FULL_RENDER ? 2 : 1;
+  std::vector<ggi_pixel> row(from->width);
+  return copy_rows(from->width, from->height, address.part, &copy->picture,
+                   [&](int x, int y, int width, uint8_t* samples) {
+                     ggiGetBox(from->visual, x, y, width, 1, row.data());
+                     for (int i = 0; i < width; ++i) {
+                       *samples++ = static_cast<uint8_t>(row[i] >> 16);
+                       *samples++ = static_cast<uint8_t>(row[i] >> 8);
+                       *samples++ = static_cast<uint8_t>(row[i]);
+                     }
+                   });
+}
+
+// Copies the picture, unless it is still the one with the stamp `seen`.
+int take_snapshot(const picture_address& address, std::optional<uint32_t> seen, snapshot* copy) {
+  const command_guard guard(command_lock());
+  return address.of_window ? copy_window(address, seen, copy) : copy_view(address, seen, copy);
+}
+
+// Lets the frame begin that shows what earlier commands changed. Once it runs it holds the command lock, and
+// the copy comes after it.
+void wait_for_due_frame() {
+  using namespace std::chrono_literals;
+  constexpr auto patience = 300ms;
+  bell_listener listener(&new_frames);
+  int before;
+  {
+    const command_guard guard(command_lock());
+    if (!view_render_wanted()) return;
+    before = global_state.framenum;
+  }
+  wake_event_loop();
+  const auto deadline = std::chrono::steady_clock::now() + patience;
+  for (auto now = deadline - patience; now < deadline; now = std::chrono::steady_clock::now()) {
+    listener.wait(-1, static_cast<int>((deadline - now) / 1ms) + 1);
+    const command_guard guard(command_lock());
+    if (global_state.framenum != before) return;
+  }
+}
+
+// ---- How it is sent ----
+
+enum class sending { chunked, closing, stream };
+
+struct picture_format {
+  bool jpeg = false;
+  sending how = sending::chunked;
+  int compression = 0;             // of PNG
+  int quality = 0, smoothing = 0;  // of JPEG
+};
+
+// A number and its "/". What is none stays in the text and counts as 0.
+int read_number(std::string_view* text) {
+  int value = 0;
+  const auto [end, error] = std::from_chars(text->data(), text->data() + text->size(), value);
+  const size_t length = end - text->data();
+  if (error != std::errc() || length == text->size() || *end != '/') return 0;
+  text->remove_prefix(length + 1);
+  return value;
+}
+
+picture_format read_format(std::string_view* text) {
+  static const struct {
+    std::string_view prefix;
+    bool jpeg;
+    sending how;
+  } formats[] = {
+      {"JPG/", true, sending::chunked},   {"PNG/", false, sending::chunked},
+      {"PNGC/", false, sending::closing}, {"JPGC/", true, sending::closing},
+      {"PNGM/", false, sending::chunked}, {"JPGM/", true, sending::stream},
+  };
+  picture_format format;
+  for (const auto& row : formats) {
+    if (!text->starts_with(row.prefix)) continue;
+    text->remove_prefix(row.prefix.size());
+    format.jpeg = row.jpeg;
+    format.how = row.how;
+    const int first = read_number(text);
+    if (!row.jpeg) {
+      format.compression = first;
+      break;
+    }
+    const int second = read_number(text);
+    format.quality = first >= 10 && first <= 100 ? first : 60;
+    format.smoothing = second >= 0 && second <= 100 ? second : 20;
+    break;
+  }
+  return format;
+}
+
+constexpr std::string_view boundary = "\r\n--ws3458rtcfigh\r\n";
+constexpr std::string_view part_header = "Content-Type: image/jpeg\r\n\r\n";
+
+void write_header(tcp_connection* connection, const picture_format& format) {
+  http_start_reply(connection, "200 OK");
+  if (format.how == sending::stream) {
+    tcp_write(connection, http_no_cache);
+    tcp_write(connection,
+              "MIME-Version: 1.0\r\n"
+              "Content-Type: multipart/x-mixed-replace; boundary=\"ws3458rtcfigh\"\r\n\r\n");
+    return;
+  }
+  tcp_write(connection, format.jpeg ? "Content-Type: image/jpeg\r\n" : "Content-Type: image/png\r\n");
+  tcp_write(connection, format.jpeg ? "Cache-Control: max-age=10\r\n" : http_no_cache);
+  tcp_write(connection, format.how == sending::closing ? "Connection: Close\r\n\r\n"
+                                                       : "Transfer-Encoding: chunked\r\n\r\n");
+}
+
+// A stream, whose first frame is on its way.
+struct picture_stream : connection_role {
+  picture_address address;
+  int quality = 0, smoothing = 0;
+  snapshot last;
+  std::string encoded;
+};
+
+// Sends the picture if it is a new one. False when the stream ends.
+bool send_next(tcp_connection* connection, picture_stream* stream) {
+  snapshot& now = stream->last;
+  const int code = take_snapshot(stream->address, now.version, &now);
+  if (code == not_modified) return true;
+  if (code) return code == 500;  // of another size than the view for a moment
+  int quality = stream->quality, smoothing = stream->smoothing;
+  if (now.coarseness > 1) {
+    quality = std::max(quality / now.coarseness, 10);
+    smoothing = (smoothing + 100) / 2;
+  }
+  stream->encoded.assign(part_header);
+  if (!encode_jpeg(now.picture, quality, smoothing, &stream->encoded)) return false;
+  stream->encoded += boundary;
+  tcp_write(connection, stream->encoded);
+  return tcp_flush(connection);
+}
+
+// Stays here as long as the client does.
+int serve_stream(tcp_connection* connection, uint32_t) {
+  auto* const stream = static_cast<picture_stream*>(connection->role.get());
+  bell_listener listener(&new_frames);
+  while (send_next(connection, stream) &&
+         listener.wait(connection->socket, 1000) != bell_listener::client_gone) {
+  }
+  connection->flags |= CONN_CLOSE;
+  return 0;
+}
+
+void start_stream(tcp_connection* connection, picture_address address, const picture_format& format,
+                  snapshot copy) {
+  // Frames that wait in the kernel would only grow old there.
+  const int most_waiting = 1 << 14;
+  setsockopt(connection->socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_waiting, sizeof most_waiting);
+  auto stream = std::make_unique<picture_stream>();
+  stream->address = std::move(address);
+  stream->address.part = {};
+  stream->address.checksum.reset();
+  stream->quality = format.quality;
+  stream->smoothing = format.smoothing;
+  stream->last = std::move(copy);
+  connection->role = std::move(stream);
+  connection->handler = serve_stream;
+  connection->type = CONN_STREAM;
+}
+
+int answer(tcp_connection* connection, const http_request& request, picture_address address) {
+  std::string text(request.rest.substr(0, request.rest.find('?')));
+  if (!http_unescape(text, true)) return 400;
+  std::string_view rest = text;
+  const picture_format format = read_format(&rest);
+  if (!read_address(rest, &address)) return 404;
+  wait_for_due_frame();
+  snapshot copy;
+  if (const int code = take_snapshot(address, {}, &copy)) return code;
+
+  std::string picture;
+  const bool has_body = request.method != HTTP_HEAD;
+  if (has_body && !(format.jpeg ? encode_jpeg(copy.picture, format.quality, format.smoothing, &picture)
+                                : encode_png(copy.picture, format.compression, &picture))) {
+    return 500;
+  }
+  write_header(connection, format);
+  if (format.how == sending::closing) connection->flags |= CONN_CLOSE;
+  if (!has_body) return 0;
+  if (format.how == sending::chunked) tcp_printf(connection, "%zx\r\n", picture.size());
+  if (format.how == sending::stream) {
+    tcp_write(connection, boundary.substr(2));
+    tcp_write(connection, part_header);
+  }
+  tcp_write(connection, picture);
+  if (format.how == sending::chunked) tcp_write(connection, "\r\n0\r\n\r\n");
+  if (format.how == sending::stream) {
+    tcp_write(connection, boundary);
+    start_stream(connection, std::move(address), format, std::move(copy));
+  }
+  return 0;
+}
+
+}  // namespace
+
+int httpHandleView(tcp_connection* connection, http_request& request) {
+  return answer(connection, request, {});
+}
+
+int httpHandleWindow(tcp_connection* connection, http_request& request) {
+  picture_address address;
+  address.of_window = true;
+  return answer(connection, request, std::move(address));
+}
+
+void http_frame_drawn() { new_frames.ring(); }
