@@ -19,7 +19,8 @@ void write_picture(const std::filesystem::path& file, int width, int height, int
     display_color sum = {0, 0, 0};
     double alpha = 0;
     for (int i = 0; i < samples * samples; ++i) {
-      const paint point = at(x + (i % samples + 0.5) / samples, y + (double(i / samples) + 0.5) / samples);
+      const int column = i % samples, row = i / samples;
+      const paint point = at(x + (column + 0.5) / samples, y + (row + 0.5) / samples);
       sum = {sum.r + point.alpha * point.color.r, sum.g + point.alpha * point.color.g,
              sum.b + point.alpha * point.color.b};
       alpha += point.alpha;
