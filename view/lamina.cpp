@@ -1,0 +1,112 @@
+#include "view/lamina.h"
+
+#include <cmath>
+#include <cstring>
+#include <new>
+
+#include "core/identifiers.h"
+#include "core/paths.h"
+#include "view/renderer.h"
+#include "view/transforms.h"
+#include "volume/linked_list.h"
+#include "volume/placement.h"
+
+static lamina* newest = nullptr;
+
+// ---- The list ----
+
+lamina* lamina_create(const char* name) {
+  auto* const plane = new (std::nothrow) lamina{};
+  if (!plane) return nullptr;
+  zt_strncpy(plane->name, name, sizeof plane->name);
+  zt_strncpy(plane->FrameOfReference, oid_get_new_instance_id(), sizeof plane->FrameOfReference);
+  return plane;
+}
+
+void lamina_destroy(lamina* plane) { delete plane; }
+
+lamina* lamina_add(lamina* plane) {
+  list_push(&newest, plane);
+  return plane;
+}
+
+int lamina_del(lamina* plane) { return list_unlink(&newest, plane) ? 0 : 1; }
+
+lamina* lamina_get_bynumber(int n) { return list_at(newest, n); }
+
+lamina* lamina_get_byname(const char* name) {
+  return list_find(newest, [name](const lamina& plane) { return strcmp(plane.name, name) == 0; });
+}
+
+// ---- Changes ----
+
+int lamina_move(lamina* plane, const vector3* vector) {
+  plane->distance = plane->distance * dot(plane->normal, plane->normal) + dot(plane->normal, *vector);
+  return 0;
+}
+
+int lamina_move_reltoview(lamina* plane, const vector3* vector, const view* where) {
+  vector3 in_world;
+  view_make_movevec_reltoview(where, vector, &in_world);
+  return lamina_move(plane, &in_world);
+}
+
+static int turn_about(lamina* plane, const vector3& centre, const double* turn) {
+  const double from_centre = plane->distance - dot(plane->normal, centre);
+  plane->normal = matrix_times(turn, plane->normal);
+  plane->distance = from_centre * dot(plane->normal, plane->normal) + dot(plane->normal, centre);
+  return 0;
+}
+
+int lamina_turn(lamina* plane, const vector3* centre, double a, double b, double c) {
+  double turn[9];
+  matrix_make_turnmatrix(a, b, c, turn);
+  return turn_about(plane, *centre, turn);
+}
+
+int lamina_turn_reltoview(lamina* plane, const vector3* centre, double a, double b, double c,
+                          const view* where) {
+  double turn[9];
+  view_make_turnmatrix_reltoview(where, a, b, c, turn);
+  return turn_about(plane, *centre, turn);
+}
+
+lamina* lamina_flip(lamina* plane) {
+  plane->normal = -plane->normal;
+  plane->distance = -plane->distance;
+  return plane;
+}
+
+int lamina_define_3points(lamina* plane, const vector3* p1, const vector3* p2, const vector3* p3) {
+  constexpr double shortest = 1e-7;
+  const vector3 across = cross(*p1 - *p2, *p1 - *p3);
+  const double size = length(across);
+  plane->normal = size > shortest ? 1 / size * across : vector3{};
+  plane->distance = dot(plane->normal, *p1);
+  return 0;
+}
+
+// ---- Among voxels ----
+
+static int32_t to_fixed(double value) {
+  return static_cast<int32_t>(std::fmin(std::fmax(65536 * value, -2147483648.0), 2147483647.0));  // NaN, too
+}
+
+void lamina_mkloccut(const lamina* plane, const voxelfield* volume, lamina_loccut* cut) {
+  double to_world[12];
+  voxelfield_gettrans(volume, plane->FrameOfReference, to_world);
+  const auto along = [&](int axis) {  // how far a step of one voxel leads away from the plane
+    return dot(plane->normal, {to_world[axis], to_world[3 + axis], to_world[6 + axis]});
+  };
+  const double origin = dot(plane->normal, vector_of(to_world + 9));
+  *cut = {to_fixed(along(0)), to_fixed(along(1)), to_fixed(along(2)), to_fixed(plane->distance - origin)};
+}
+
+void lamina_renderer_mkloccuts(const renderer* instance, const voxelfield* volume, lamina_loccut cuts[16]) {
+  for (const auto& name : instance->laminas) {
+    const lamina* const plane = *name ? lamina_get_byname(name) : nullptr;
+    *cuts = {};
+    if (plane) lamina_mkloccut(plane, volume, cuts);
+    ++cuts;
+  }
+}
