@@ -18,8 +18,9 @@ class worker_pool {
  public:
   // Calls part(0) ... part(parts - 1), each once, side by side as far as there are threads.
   void run(int parts, const std::function<void(int)>& part) {
-    const std::unique_lock turn(turn_, std::try_to_lock);
-    if (!turn || parts == 1 || inside_) {  // a job within a job, or beside another: no threads to spare
+    std::unique_lock<std::mutex> turn;
+    if (parts > 1 && !inside_) turn = std::unique_lock(turn_, std::try_to_lock);
+    if (!turn) {  // one piece, a job within a job, or beside another: no threads to spare
       for (int i = 0; i < parts; ++i) part(i);
       return;
     }
