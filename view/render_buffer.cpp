@@ -105,7 +105,8 @@ class enlargement {
     for (int end = rows_, first; end > 0; end = first) {
       first = yfactor_ == 1 ? 0 : std::min((end + yfactor_ - 1) / yfactor_, end - 1);
       const size_t bytes = sizeof(T) * width_ * (end - first) * yfactor_;
-      parallel_slabs(workers_for(bytes), end - first, [&](int64_t from, int64_t to, int) {
+      const int workers = workers_for(bytes / 4);  // a round is soon over
+      parallel_slabs(workers, end - first, [&](int64_t from, int64_t to, int) {
         for (int64_t row = to; row-- > from;) enlarge_row(first + static_cast<int>(row));
       });
     }
@@ -118,6 +119,16 @@ class enlargement {
     const int bottom = (row == rows_ - 1 ? height_ : top + yfactor_) - 1;
     const T* const source = pixels_.row(row);
     T* const target = pixels_.row(bottom);
+    if (xfactor_ == 1) {
+      memmove(target, source, sizeof(T) * width_);
+    } else {
+      stretch_row(source, target);
+    }
+    for (int y = top; y < bottom; ++y) memcpy(pixels_.row(y), target, sizeof(T) * width_);
+  }
+
+  // From the right, since the source may lie in the target.
+  void stretch_row(const T* source, T* target) const {
     int end = width_;
     for (int column = columns_; column-- > 0;) {
       const T pixel = source[column];
@@ -125,7 +136,6 @@ class enlargement {
       std::fill(target + begin, target + end, pixel);
       end = begin;
     }
-    for (int y = top; y < bottom; ++y) memcpy(pixels_.row(y), target, sizeof(T) * width_);
   }
 
   picture<T> pixels_;
