@@ -13,6 +13,7 @@
 #include "core/identifiers.h"
 #include "core/paths.h"
 #include "gui/window.h"
+#include "view/position_file.h"
 #include "view/sync.h"
 #include "view/view_settings.h"
 #include "volume/linked_list.h"
@@ -90,6 +91,7 @@ static bool add_first_renderer(view* where) {
 
 // All that a view owns besides its place in the lists.
 static void free_view(view* where) {
+  posfile_stop(where);
   renderer_destroy_all(&where->renderers);
   for (char* line : where->datalines) free(line);
   extradata_destroy_all(&where->attachments);
