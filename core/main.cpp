@@ -7,6 +7,7 @@
 #include "gui/event_loop.h"
 #include "net/position_bus.h"
 #include "script/script.h"
+#include "view/autopilot.h"
 #include "volume/sets.h"
 
 int main(int argc, char** argv) {
@@ -20,6 +21,7 @@ int main(int argc, char** argv) {
     debug_printf(LOG_SYS_INITEXIT, LOG_SEV_PANIC, "zemtal: accept_input_init() failed.\n");
     return 1;
   }
+  autopilot_init();
   create_first_view();
   open_start_window();
   load_fonts();

@@ -14,7 +14,9 @@
 #include "core/timer.h"
 #include "net/position_bus.h"
 #include "processing/matrix.h"
+#include "view/autopilot.h"
 #include "view/position_file.h"
+#include "view/transforms.h"
 #include "volume/placement.h"
 #include "volume/voxels.h"
 
@@ -261,16 +263,23 @@ void update_turnpoint(view* where) {
   }
 }
 
+static bool flies(const view* where) { return where && where->autonavigate & AUTOPILOT_ON; }
+
 void view_render() {
   posfile_doplay(curview);
   if (curview) bus_send_view(curview);
   view_bus_receive_all();
+  if (flies(curview)) curview->changed |= VIEW_REDISPLAY;
   view_resize_all();
   run_handlers(&global_state.event, EVENT_PRERENDER, {});
   view_render_all();
   if (curview) update_turnpoint(curview);
   view_copy_redraw_to_widgets();
   ++global_state.framenum;
+  if (flies(curview)) {
+    autopilot(curview, curview->autonavigate);
+    view_tocamera(curview);
+  }
   run_handlers(&global_state.event, EVENT_POSTRENDER, {});
   voxelfields_remove_changetag(VOLUME_CHANGED);
 }
