@@ -55,9 +55,20 @@ constexpr look first_classes[] = {
     {0.84, 0.090, 235}, {0.87, 0.210, 125}, {0.52, 0.220, 275}, {0.84, 0.095, 0},
 };
 
+// Those from 32 on stand for surfaces of the parts of a body; the last one shows grey values on them.
+constexpr int first_surface = 33, grey_surface = 37;
+constexpr look surface_classes[] = {
+    {0.92, 0.040, 88},  // bone
+    {0.79, 0.075, 48},  // skin
+    {0.60, 0.215, 27},  // arteries
+    {0.82, 0.050, 25},  // brain
+};
+
 // The others: far from their neighbours in hue, and in lightness from those with a similar hue.
 look class_color(int c) {
   if (c < static_cast<int>(std::size(first_classes))) return first_classes[c];
+  const auto surface = static_cast<size_t>(c - first_surface);
+  if (surface < std::size(surface_classes)) return surface_classes[surface];
   constexpr double golden_angle = 137.50776;
   constexpr double light[] = {0.78, 0.60, 0.89, 0.69, 0.54};
   constexpr double chroma[] = {0.15, 0.21, 0.10};
@@ -129,8 +140,9 @@ void make_color_table(const std::filesystem::path& file) {
     for (int column = 0; column < columns; ++column) {
       const double grey = double(column) / (columns - 1);
       // Grey values are shown as they are.
+      const bool is_grey = row == 0 || row == 256 + grey_surface;
       const display_color color =
-          row == 0 ? display_color{grey, grey, grey} : to_display(table_color(row, column));
+          is_grey ? display_color{grey, grey, grey} : to_display(table_color(row, column));
       put(color.r);
       put(color.g);
       put(color.b);

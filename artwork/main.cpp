@@ -11,13 +11,14 @@ int main(int argc, char** argv) {
   }
   const fs::path sources = argv[1], target = argv[2];
   try {
-    for (const char* folder : {"clut", "images/fonts", "images/objects"})
+    for (const char* folder : {"clut", "images/fonts", "images/objects", "samples"})
       fs::create_directories(target / folder);
     make_color_table(target / "clut/standard.ppm");
     for (const fs::directory_entry& font : fs::directory_iterator(sources / "fonts")) {
       make_font(font.path(), target / "images/fonts" / font.path().stem());
     }
     make_pictures(target / "images");
+    make_head(target / "samples/head.3d32.gz");
   } catch (const std::exception& problem) {
     fprintf(stderr, "%s\n", problem.what());
     return 1;

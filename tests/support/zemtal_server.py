@@ -88,7 +88,7 @@ class Line:
 
 
 class Server:
-    def __init__(self, binary, *options, macros=None, secret=SECRET, exit_code=0):
+    def __init__(self, binary, *options, macros=None, secret=SECRET, exit_code=0, sample=False):
         self.binary = os.path.abspath(binary)
         self.options = options
         self.exit_code = exit_code
@@ -102,6 +102,8 @@ class Server:
             (self.work / "data").symlink_to(DATA)
         if secret is not None:
             self.write("config/cookie", secret + "\n")
+        if not sample:
+            self.write("macros/zemtal/init/sample", "RETURN 1\n")  # most tests need no volume to look at
         for name, text in (macros or {}).items():
             self.write("macros/" + name, text)
 
