@@ -1,13 +1,15 @@
+// The command line at the foot of the page, and the replies above it.
 import {run} from "/wizards/public/server.js";
 
-const [main, form] = ["main", "form"].map(name => document.querySelector(name));
-const [welcome, stranger, answers, hints] =
-  ["welcome", "stranger", "answers", "hints"].map(id => document.getElementById(id));
+const section = document.getElementById("console");
+const [answers, hints] = ["answers", "hints"].map(id => document.getElementById(id));
+const form = section.querySelector("form");
 const input = form.querySelector("textarea");
 
 const typed = [];  // earlier commands; `recalled` is the one shown
 let recalled = 0;
 let commands = [];  // name and help of each
+let afterCommand;
 
 function element(name, text, kind = "") {
   const result = document.createElement(name);
@@ -30,17 +32,16 @@ async function answer(text) {
   if (!lines.length) return;
   typed.push(text);
   recalled = typed.length;
-  welcome.hidden = true;
-  const block = element("article", "", "panel");
-  const output = block.appendChild(document.createElement("pre"));
+  const block = element("pre", "");
   answers.append(block);
-  const replies = await run(lines).catch(() => lines.map(() => "500 The server does not answer."));
-  if (!replies) return showStranger();
+  const replies = await run(lines).catch(() => lines.map(() => "500 The program does not answer."));
+  if (!replies) return location.reload();
   lines.forEach((line, i) => {
-    output.append(element("span", line + "\n", "command"));
-    output.append(...(replies[i] ?? "").replace(/\n$/, "").split("\n").map(replyLine));
+    block.append(element("span", line + "\n", "command"));
+    block.append(...(replies[i] ?? "").replace(/\n$/, "").split("\n").map(replyLine));
   });
-  main.scrollTop = main.scrollHeight;
+  answers.scrollTop = answers.scrollHeight;
+  afterCommand();
 }
 
 // Commands that begin with what is being typed.
@@ -57,49 +58,36 @@ function showHints() {
   }));
 }
 
-function showStranger() {
-  form.hidden = welcome.hidden = true;
-  stranger.hidden = false;
-  answers.replaceChildren();
-}
-
-form.addEventListener("submit", event => {
-  event.preventDefault();
-  const text = input.value;
-  edit("");
-  answer(text);
-});
-
-input.addEventListener("input", () => {
-  input.style.height = "auto";
-  input.style.height = `${input.scrollHeight + 2}px`;
-  showHints();
-});
-
-input.addEventListener("keydown", event => {
-  const step = {ArrowUp: -1, ArrowDown: 1}[event.key];
-  if (event.key === "Enter" && !event.shiftKey) {
+// `done` is called after each command.
+export async function openConsole(done) {
+  afterCommand = done;
+  form.addEventListener("submit", event => {
     event.preventDefault();
-    form.requestSubmit();
-  } else if (event.key === "Tab" && hints.firstChild) {
-    event.preventDefault();
-    hints.querySelector("button").click();
-  } else if (step && !input.value.includes("\n")) {
-    event.preventDefault();
-    recalled = Math.min(Math.max(recalled + step, 0), typed.length);
-    edit(typed[recalled] ?? "");
-  }
-});
-
-welcome.addEventListener("click", event => {
-  if (event.target.matches("button")) answer(event.target.textContent);
-});
-
-const list = await run(["HELP COMMAND *"]);
-if (list) {
-  commands = Array.from(list[0].matchAll(/^300- [ D](\S+) +(.*)$/gm), match => match.slice(1));
-  form.hidden = welcome.hidden = false;
-  input.focus();
-} else {
-  showStranger();
+    const text = input.value;
+    edit("");
+    answer(text);
+  });
+  input.addEventListener("input", () => {
+    input.style.height = "auto";
+    input.style.height = `${input.scrollHeight}px`;
+    showHints();
+  });
+  input.addEventListener("keydown", event => {
+    const step = {ArrowUp: -1, ArrowDown: 1}[event.key];
+    if (event.key === "Enter" && !event.shiftKey) {
+      event.preventDefault();
+      form.requestSubmit();
+    } else if (event.key === "Escape") {
+      answers.replaceChildren();
+    } else if (event.key === "Tab" && hints.firstChild) {
+      event.preventDefault();
+      hints.querySelector("button").click();
+    } else if (step && !input.value.includes("\n")) {
+      event.preventDefault();
+      recalled = Math.min(Math.max(recalled + step, 0), typed.length);
+      edit(typed[recalled] ?? "");
+    }
+  });
+  const [list] = await run(["HELP COMMAND *"]) ?? [""];
+  commands = Array.from(list.matchAll(/^300- [ D](\S+) +(.*)$/gm), match => match.slice(1));
 }

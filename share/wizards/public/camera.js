@@ -1,0 +1,77 @@
+// The camera of a view: where it stands, three directions of length 1, and what it turns around.
+
+const add = (a, b, factor = 1) => a.map((value, i) => value + factor * b[i]);
+const dot = (a, b) => a.reduce((sum, value, i) => sum + value * b[i], 0);
+const cross = (a, b) => [a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]];
+const scaled = (a, factor) => a.map(value => value * factor);
+const unit = a => scaled(a, 1 / (Math.hypot(...a) || 1));
+const radians = degrees => degrees * Math.PI / 180;
+
+const turnAround = (axis, angle) => v =>
+  add(add(scaled(v, Math.cos(angle)), cross(axis, v), Math.sin(angle)), axis, dot(axis, v) * (1 - Math.cos(angle)));
+
+export class Camera {
+  position = [0, 0, 0];
+  forward = [0, 1, 0];
+  right = [1, 0, 0];
+  down = [0, 0, -1];
+  zoom = 45;  // field of view from top to bottom, in degrees
+  centre = [0, 0, 0];
+
+  get distance() {
+    return dot(add(this.centre, this.position, -1), this.forward);
+  }
+
+  // What a pixel measures at the centre of turns, for a picture of that height.
+  pixelSize(height) {
+    return 2 * Math.abs(this.distance) * Math.tan(radians(this.zoom / 2)) / height;
+  }
+
+  #turn(axis, angle) {
+    const turned = turnAround(axis, angle);
+    this.position = add(this.centre, turned(add(this.position, this.centre, -1)));
+    this.forward = unit(turned(this.forward));
+    this.right = turned(this.right);
+    this.right = unit(add(this.right, this.forward, -dot(this.right, this.forward)));
+    this.down = cross(this.forward, this.right);
+  }
+
+  // The volume follows the hand; angles in radians.
+  turn(across, along) {
+    this.#turn(this.down, across);
+    this.#turn(this.right, -along);
+  }
+
+  roll(angle) {
+    this.#turn(this.forward, -angle);
+  }
+
+  // By pixels of a picture of that height.
+  move(x, y, height) {
+    const size = this.pixelSize(height);
+    this.position = add(add(this.position, this.right, -x * size), this.down, -y * size);
+  }
+
+  // What lies at (x, y), measured from the middle of the picture, stays there.
+  magnify(factor, x, y, height) {
+    const before = this.pixelSize(height);
+    const half = Math.atan(Math.tan(radians(this.zoom / 2)) / factor);
+    this.zoom = Math.min(Math.max(half * 360 / Math.PI, 0.5), 120);
+    const change = before - this.pixelSize(height);
+    this.position = add(add(this.position, this.right, x * change), this.down, y * change);
+  }
+
+  // Steps back until the box with these edges around the centre fills a picture whose width is `aspect` times
+  // its height. Its corners may stick out a little: bodies are round.
+  fit(edges, aspect) {
+    this.zoom = 30;
+    const half = 1.35 * Math.tan(radians(this.zoom / 2));
+    let distance = 0;
+    for (let i = 0; i < 8; ++i) {
+      const corner = edges.reduce((sum, edge, axis) => add(sum, edge, i >> axis & 1 ? 0.5 : -0.5), [0, 0, 0]);
+      const off = Math.max(Math.abs(dot(corner, this.right)) / aspect, Math.abs(dot(corner, this.down)));
+      distance = Math.max(distance, off / half - dot(corner, this.forward));
+    }
+    this.position = add(this.centre, this.forward, -distance);
+  }
+}

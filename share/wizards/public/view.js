@@ -1,0 +1,86 @@
+// A view of the program as its variables: read now and then, written at most once per animation frame.
+import {run} from "/wizards/public/server.js";
+
+const quoted = text => `"${text.replace(/["\\]/g, "\\$&")}"`;
+
+// The values of expressions as texts; null when nobody is logged in.
+export async function evaluate(...expressions) {
+  const replies = await run(expressions.map(expression => `CECHO =\${${expression}}`));
+  return replies && replies.map(reply => reply.match(/^303 O\.K\. =(.*)/)?.[1] ?? "");
+}
+
+export class View {
+  #wishes = new Map();
+  #sending = false;
+
+  constructor(name) {
+    this.name = name;
+    this.path = `$root.view[${quoted(name)}]`;
+    this.renderer = `$root.renderer[${this.path}.getrenderer(-1)]`;
+  }
+
+  address(format) {
+    return `/View/${format}/ByPos/${encodeURIComponent(this.name)}/0/0/0`;
+  }
+
+  // Later wishes replace those that have not been sent.
+  set(values) {
+    for (const [name, value] of Object.entries(values)) this.#wish(`${this.path}.${name}`, value);
+  }
+  setRenderer(values) {
+    for (const [name, value] of Object.entries(values)) this.#wish(`${this.renderer}.${name}`, value);
+  }
+
+  // What the page shows of the view and of the current volume; null when nobody is logged in.
+  async state() {
+    const vector = (expression, digits = 6) => `$root.func.vector.tostring(${expression}, ${digits})`;
+    const volume = "$root.vol.current";
+    const expressions = {
+      position: vector(`${this.path}.cam.pos`), forward: vector(`${this.path}.cam.dir`),
+      right: vector(`${this.path}.cam.right`), down: vector(`${this.path}.cam.down`), zoom: `${this.path}.zoom`,
+      size: vector(`${volume}.size`, 0), scale: vector(`${volume}.scale`), corner: vector(`${volume}.offset`),
+      x: vector(`${volume}.turn[0]`), y: vector(`${volume}.turn[1]`), z: vector(`${volume}.turn[2]`),
+black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`, mode: `${this.renderer}.rendermodenum`,
+      cut: `${this.renderer}.frontcut`, lowest: "$root.func.mirel.toHU(0)",
+    };
+    const values = await evaluate(`${volume}.name`, ...Object.values(expressions));
+    if (!values) return null;
+    const numbers = values.slice(1).map(text => text.split(" ").map(Number));
+    return {volume: values[0], ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
+  }
+
+  look(camera) {
+    const vectors = {pos: camera.position, dir: camera.forward, right: camera.right, down: camera.down};
+    for (const [name, vector] of Object.entries(vectors)) {
+      ["x", "y", "z"].forEach((axis, i) => this.#wish(`${this.path}.cam.${name}.${axis}`, vector[i].toFixed(6)));
+    }
+    this.set({zoom: camera.zoom.toFixed(6)});
+  }
+
+  // The picture in its full quality, without waiting until the program finds that everybody rests.
+  finish() {
+    this.#wish(`${this.path}.changed`, `${this.path}.changed | 1032`);
+  }
+
+  resize(width, height) {
+    this.set({"size.x": width, "size.y": height});
+    this.#wish(`${this.path}.changed`, `${this.path}.changed | 66`);
+  }
+
+  #wish(target, value) {
+    this.#wishes.delete(target);  // the last one goes last
+    this.#wishes.set(target, value);
+    if (!this.#sending) this.#send();
+  }
+
+  async #send() {
+    this.#sending = true;
+    while (this.#wishes.size) {
+      await new Promise(requestAnimationFrame);
+      const assignments = Array.from(this.#wishes, ([target, value]) => `${target} = ${value}`);
+      this.#wishes.clear();
+      await run([`CECHO \${${assignments.join(", ")}}`]).catch(() => {});
+    }
+    this.#sending = false;
+  }
+}

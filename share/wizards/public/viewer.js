@@ -1,0 +1,211 @@
+// The start page: the volume, controls for what is changed most, and a command line for everything.
+import {Camera} from "/wizards/public/camera.js";
+import {openConsole} from "/wizards/public/console.js";
+import {listen} from "/wizards/public/gestures.js";
+import {fillMenu} from "/wizards/public/modes.js";
+import {watch} from "/wizards/public/stream.js";
+import {evaluate, View} from "/wizards/public/view.js";
+
+const page = Object.fromEntries(Array.from(document.querySelectorAll("[id]"), element => [element.id, element]));
+const main = document.querySelector("main");
+const canvas = main.querySelector("canvas");
+const [black, white] = page.window.querySelectorAll("input");
+const camera = new Camera();
+let view;
+let edges = [];     // of the volume, as vectors in world units
+let radius = 1;     // of a ball around it
+let shownVolume = "";
+let greyWindow = [0, 1];
+
+const rounded = value => Math.abs(value) < 10 ? value.toFixed(1) : Math.round(value).toString();
+
+// ---- The picture ----
+
+const frame = canvas.getContext("bitmaprenderer");
+let pictures = 0;  // counts those shown
+let refining = 0;
+
+async function show(blob) {
+  const bitmap = await createImageBitmap(blob);
+  canvas.width = bitmap.width;
+  canvas.height = bitmap.height;
+  frame.transferFromImageBitmap(bitmap);
+  ++pictures;
+  page.notice.hidden = true;
+}
+
+// Streams send what is small. Once nothing moves any more, the exact picture takes the place of the last one.
+function refineLater() {
+  clearTimeout(refining);
+  refining = setTimeout(async () => {
+    const before = pictures;
+    const reply = await fetch(view.address("PNG/1"), {cache: "no-store"});
+    if (!reply.ok) return;
+    const blob = await reply.blob();
+    if (pictures === before) show(blob);
+  }, 700);
+}
+
+function showNext(blob) {
+  refineLater();
+  return show(blob);
+}
+
+function tell(text) {
+  page.notice.textContent = text;
+  page.notice.hidden = false;
+}
+
+function followSize() {
+  const scale = Math.min(devicePixelRatio, 2);
+  const [width, height] = [canvas.clientWidth, canvas.clientHeight].map(size => Math.round(size * scale));
+  if (width && height) view.resize(width, height);
+}
+
+// ---- The camera ----
+
+let resting = 0;
+function look() {
+  view.look(camera);
+  clearTimeout(resting);
+  resting = setTimeout(() => view.finish(), 150);
+}
+
+function fit() {
+  camera.fit(edges, canvas.clientWidth / canvas.clientHeight);
+  view.setRenderer({light: Math.round(8 * camera.distance)});  // a little darker at the back
+  look();
+}
+
+const turnPerPixel = () => Math.PI / Math.min(canvas.clientWidth, canvas.clientHeight);
+
+const gestures = {
+  turn(x, y) {
+    camera.turn(x * turnPerPixel(), y * turnPerPixel());
+    look();
+  },
+  move(x, y) {
+    camera.move(x, y, canvas.clientHeight);
+    look();
+  },
+  magnify(factor, x, y) {
+    camera.magnify(factor, x, y, canvas.clientHeight);
+    look();
+  },
+  roll(angle) {
+    camera.roll(angle);
+    look();
+  },
+  window(x, y) {
+    const [low, high] = greyWindow;
+    const step = Math.max(high - low, 1) / 300;
+    setWindow(low + (y - x / 2) * step, high + (y + x / 2) * step);
+  },
+  rest() {
+    view.finish();
+  },
+  reset: fit,
+};
+
+// ---- Grey window, cut and mode ----
+
+function paintWindow() {
+  const [low, high] = greyWindow;
+  const share = value => `${100 * (value - black.min) / (black.max - black.min)}%`;
+  page.window.style.setProperty("--black", share(low));
+  page.window.style.setProperty("--white", share(high));
+  [black.value, white.value] = greyWindow;
+  page["window-text"].textContent = `${rounded(low)} to ${rounded(high)}`;
+}
+
+function setWindow(low, high) {
+  greyWindow = low < high ? [low, high] : [high, low];
+  paintWindow();
+  view.setRenderer({"gwindow.min": greyWindow[0].toFixed(3), "gwindow.max": greyWindow[1].toFixed(3)});
+}
+
+// From the smallest grey value to far enough above the window.
+function limitWindow(lowest) {
+  const [low, high] = greyWindow;
+  for (const slider of [black, white]) {
+    slider.min = Math.min(lowest, low);
+    slider.max = Math.max(lowest + 1.6 * (high - lowest), high);
+    slider.step = (slider.max - slider.min) / 1000;
+  }
+}
+
+// The cut goes through the volume from its nearest to its farthest point.
+function setCut() {
+  const share = Number(page.cut.value);
+  const depth = share ? Math.max(camera.distance - radius + 2 * radius * share, 0) : 0;
+  view.setRenderer({frontcut: depth.toFixed(3)});
+  paintCut(share);
+}
+
+function paintCut(share) {
+  page["cut-text"].textContent = share ? `${Math.round(100 * share)} %` : "none";
+}
+
+// ---- What the program knows ----
+
+function describe(state) {
+  main.querySelector("h1").textContent = state.volume;
+  const edges = state.scale.map(edge => Number(edge.toPrecision(3)));
+  const cubes = edges.every(edge => edge === edges[0]);
+  main.querySelector("header p").textContent =
+    `${state.size.join(" × ")} voxels of ${cubes ? edges[0] : edges.join(" × ")} mm`;
+}
+
+// Commands, scripts and other people may have changed anything.
+async function refresh() {
+  const state = await view.state();
+  if (!state) return location.reload();
+  Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down});
+  [camera.zoom] = state.zoom;
+  edges = [state.x, state.y, state.z].map((axis, i) => axis.map(part => part * state.size[i] * state.scale[i]));
+  camera.centre = state.corner.map((value, i) => value + (edges[0][i] + edges[1][i] + edges[2][i]) / 2);
+  radius = Math.hypot(...state.size.map((size, i) => size * state.scale[i])) / 2 || 1;
+  describe(state);
+  greyWindow = [state.black[0], state.white[0]];
+  limitWindow(state.lowest[0]);
+  paintWindow();
+  [page.mode.value] = state.mode;
+  const [cut] = state.cut;
+  page.cut.value = cut ? (cut - camera.distance + radius) / (2 * radius) : 0;
+  paintCut(Number(page.cut.value));
+  if (state.volume !== shownVolume) {
+    // A new view stands as far from the volume as that is deep, which seldom suits the window.
+    shownVolume = state.volume;
+    if (Math.abs(camera.distance - state.size[1] * state.scale[1]) < 0.01 * radius) fit();
+  }
+}
+
+// ---- Start ----
+
+async function start() {
+  const names = await evaluate("$root.view.current.name");
+  if (!names) {
+    page.stranger.hidden = false;
+    return;
+  }
+  view = new View(names[0]);
+  main.hidden = page.console.hidden = false;
+  fillMenu(page.mode);
+  page.controls.open = matchMedia("(min-width: 50rem)").matches;
+  page.save.href = view.address("PNG/100");
+  await refresh();
+  listen(canvas, gestures);
+  new ResizeObserver(followSize).observe(canvas);
+  watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
+
+  page.mode.addEventListener("change", () => view.setRenderer({rendermodenum: page.mode.value}));
+  page.cut.addEventListener("input", setCut);
+  page.fit.addEventListener("click", fit);
+  for (const slider of [black, white]) {
+    slider.addEventListener("input", () => setWindow(Number(black.value), Number(white.value)));
+  }
+  openConsole(refresh);
+  canvas.focus();
+}
+
+start();
