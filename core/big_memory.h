@@ -7,6 +7,8 @@
 #include <cstddef>
 #include <memory>
 
+#include "core/export.h"
+
 // Has the machine that much memory left? Touching pages that it does not have would end the program, so ask
 // before taking many blocks; big_alloc itself asks for its one.
 bool big_fits(size_t bytes);
@@ -21,8 +23,8 @@ void* big_realloc(void* block, size_t old_bytes, size_t new_bytes);
 // Not cleared, and kept for the next command when it ends.
 template <class T>
 class scratch;
-void* scratch_take(size_t bytes);  // throws std::bad_alloc
-void scratch_give(void* block, size_t bytes);
+ZT_API_CLASS void* scratch_take(size_t bytes);  // throws std::bad_alloc
+ZT_API_CLASS void scratch_give(void* block, size_t bytes);
 
 template <class T>
 class scratch {

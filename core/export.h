@@ -6,7 +6,7 @@
 
 #define ZT_API extern "C" __attribute__((visibility("default")))
 
-// For classes that modules derive from or cast to.
+// For classes that modules derive from or cast to, and functions with overloads, which keep their C++ names.
 #define ZT_API_CLASS __attribute__((visibility("default")))
 
 #define ZT_PRINTF(format_at, first) __attribute__((format(printf, format_at, first)))

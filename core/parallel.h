@@ -17,14 +17,14 @@
 constexpr int max_workers = 32;
 
 // global_config.threads, within 0 to max_workers.
-int worker_count();
+ZT_API_CLASS int worker_count();
 
 using slab_body = std::function<void(int64_t first, int64_t last, int worker)>;
-void parallel_slabs(int64_t count, const slab_body& body);
+ZT_API_CLASS void parallel_slabs(int64_t count, const slab_body& body);
 // The same with a number of workers of the caller's.
-void parallel_slabs(int workers, int64_t count, const slab_body& body);
+ZT_API_CLASS void parallel_slabs(int workers, int64_t count, const slab_body& body);
 
 // Small bands from an atomic counter, for work whose cost varies over the range: rays, codecs.
-void parallel_bands(int64_t count, int64_t band, const slab_body& body);
+ZT_API_CLASS void parallel_bands(int64_t count, int64_t band, const slab_body& body);
 
 ZT_API void parallel_exit();  // ends the pool's threads
