@@ -12,20 +12,44 @@
 template <class... Details>
 int command_call::answer(int code, Details... details) {
   if (!answered_) tcp_sayerror(context_, code, details...);
+  if (code >= REPLY_FORBIDDEN) unchanged();
   answered_ = true;
   return 0;
 }
 
 command_call::command_call(const cmdentry* row, cmd_context* context, char* args, const char* synopsis,
                            arguments need)
-    : row_(row), context_(context), cursor_(args), synopsis_(synopsis) {
-  if (args ? *args == '?' : need == required) usage();
+    : command_call(row, context, args) {
+  this->synopsis(synopsis, need);
 }
 
-char command_call::option(const char* letters) {
+command_call::command_call(const cmdentry* row, cmd_context* context, char* args)
+    : row_(row), context_(context), cursor_(args) {}
+
+command_call::~command_call() {
+  for (extrafield* const field : changing_) extrafield_changed(field);
+  if (changing_volume_) changing_volume_->changed |= VOLUME_CHANGED;
+}
+
+void command_call::changes(extrafield* field, voxelfield* volume) {
+  changing_.push_back(field);
+  changing_volume_ = volume;
+}
+
+void command_call::unchanged() {
+  changing_.clear();
+  changing_volume_ = nullptr;
+}
+
+void command_call::synopsis(const char* text, arguments need) {
+  synopsis_ = text;
+  if (cursor_ ? *cursor_ == '?' : need == required) usage();
+}
+
+char command_call::option(const char* letters, other_letters others) {
   if (answered_) return 0;
   const int letter = parse_getopt(&cursor_, letters);
-  if (letter == '?') usage();
+  if (letter == '?' && others == refused) usage();
   return letter == '?' || letter < 0 ? 0 : static_cast<char>(letter);
 }
 
@@ -134,6 +158,7 @@ int command_call::usage() { return usage(synopsis_); }
 int command_call::usage(const char* text) { return answer(REPLY_USAGE, row_->name, text); }
 int command_call::fail(const char* text) { return answer(REPLY_ERROR, text); }
 int command_call::forbid(const char* text) { return answer(REPLY_FORBIDDEN, text); }
+int command_call::illegal() { return answer(REPLY_ILLEGAL); }
 int command_call::invalid(const char* what) {
   return answer(REPLY_PARAMETER, parameter_ ? parameter_ : 1, what);
 }
@@ -141,12 +166,8 @@ int command_call::ok() { return answer(REPLY_OK); }
 int command_call::ok(const char* text) { return answer(REPLY_OK_TEXT, text); }
 int command_call::elements(int count) { return answer(REPLY_ELEMENTS, count); }
 
-int command_call::voxels_changed(int64_t count, voxelfield* volume) {
-  if (count != 0) {
-    for (extrafield* const field : changing_) extrafield_changed(field);
-    if (!volume) volume = curvoxelfield;
-    if (volume) volume->changed |= VOLUME_CHANGED;
-  }
+int command_call::voxels_changed(int64_t count) {
+  if (count == 0) unchanged();
   const auto shown = static_cast<int>(std::min<int64_t>(count, INT32_MAX));
   rc_set_int(context_, shown);
   return answer(REPLY_VOXELS, shown);

@@ -20,10 +20,10 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <iterator>
 #include <optional>
 #include <string>
 #include <type_traits>
+#include <vector>
 
 #include "core/command.h"
 #include "volume/voxels.h"
@@ -38,15 +38,26 @@ class ZT_API_CLASS command_call {
   // needs some.
   command_call(const cmdentry* row, cmd_context* context, char* args, const char* synopsis,
                arguments need = required);
+  // For commands that ask for something else first, such as a field: they give their synopsis() after it.
+  command_call(const cmdentry* row, cmd_context* context, char* args);
+  void synopsis(const char* text, arguments need = required);
+  // Marks as changed what the command writes, however it ends. Not after an error, for which a command looks
+  // before it writes, nor after voxels_changed(0).
+  ~command_call();
+  command_call(const command_call&) = delete;
+  command_call& operator=(const command_call&) = delete;
 
   bool answered() const { return answered_; }
   cmd_context* context() const { return context_; }
 
-  // The letter of the next option, 0 behind the last one. Any other letter is answered with the synopsis.
-  char option(const char* letters);
+  // The letter of the next option, 0 behind the last one. Any other letter is answered with the synopsis, or
+  // ends the options, so that a negative number may follow.
+  enum other_letters { refused, end_options };
+  char option(const char* letters, other_letters others = refused);
 
   // Parameters, numbered as they are read. One that is missing or does not fit is answered with its number
   // and `what`, unless there is a default and nothing is left to read.
+  void number_from(int parameter) { parameter_ = parameter - 1; }  // the number of the next one
   std::string word(size_t limit, const char* what);
   uint32_t uint_in(uint32_t lowest, uint32_t highest, const char* what, std::optional<uint32_t> absent = {});
   int32_t int_in(int32_t lowest, int32_t highest, const char* what, std::optional<int32_t> absent = {});
@@ -69,16 +80,19 @@ class ZT_API_CLASS command_call {
   renderer* current_renderer();  // 560, that of the current view
   voxelfield* current_volume();  // 570
   // The first 3-D block of "Norm", "Class" or "Depth" of the current volume, or of the view's own field of
-  // that name: 552, 550, 551. If it can be written, voxels_changed() marks it.
+  // that name: 552, 550, 551. One that can be written is marked when the command has changed it.
   template <class T>
   voxels<T> field(const char* name) {
     extrafield* const found = standard_field(name, element_type_of<T>);
     if (!found) return {};
-    if (!std::is_const_v<T>) changes(found);
+    if (!std::is_const_v<T>) changes(found, curvoxelfield);
     return first_block<T>(*found);
   }
   void need(const voxel_range& range);  // 504
-  void changes(extrafield* field) { changing_[changing_count_++ % std::size(changing_)] = field; }
+  extrafield* standard_field(const char* name, int type);
+  // The command writes this field and its volume from now on; or it has not written anything after all.
+  void changes(extrafield* field, voxelfield* volume);
+  void unchanged();
 
   // A word if there is one of at most `limit` characters; answers nothing.
   std::optional<std::string> next_word(size_t limit);
@@ -90,33 +104,31 @@ class ZT_API_CLASS command_call {
   char** cursor() { return &cursor_; }
 
   // Answers. All return 0, for `return call.fail(...)`.
-  int usage();                    // 501 with the synopsis
-  int usage(const char* text);    // 501 with another one
-  int fail(const char* text);     // 504
-  int forbid(const char* text);   // 403
-  int invalid(const char* what);  // 506 for the parameter read last
-  int ok();                       // 301
-  int ok(const char* text);       // 303
-  int elements(int count);        // 304
-  // 305, and the count as the command's result. If there were any, the volume (the current one, unless given)
-  // and the fields that the command changes are marked.
-  int voxels_changed(int64_t count, voxelfield* volume = nullptr);
+  int usage();                        // 501 with the synopsis
+  int usage(const char* text);        // 501 with another one
+  int fail(const char* text);         // 504
+  int forbid(const char* text);       // 403
+  int illegal();                      // 503
+  int invalid(const char* what);      // 506 for the parameter read last
+  int ok();                           // 301
+  int ok(const char* text);           // 303
+  int elements(int count);            // 304
+  int voxels_changed(int64_t count);  // 305, and the count as the command's result
 
  private:
   template <class... Details>
   int answer(int code, Details... details);
   std::optional<std::string> read_word(size_t limit, const void* translatable);
-  extrafield* standard_field(const char* name, int type);
   template <class Value, int (*Read)(char**, Value*)>
   Value number_in(Value lowest, Value highest, const char* what, std::optional<Value> absent);
 
   const cmdentry* row_;
   cmd_context* context_;
   char* cursor_;
-  const char* synopsis_;
+  const char* synopsis_ = "";
   int parameter_ = 0;
   bool answered_ = false;
   int class_sets_ = 0;
-  int changing_count_ = 0;
-  extrafield* changing_[4] = {};
+  std::vector<extrafield*> changing_;
+  voxelfield* changing_volume_ = nullptr;
 };

@@ -1,6 +1,7 @@
 // Progress of long operations, reported by up to 32 workers, and the abort key that stops them.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 
@@ -25,6 +26,17 @@ ZT_API void waitbarUpdate2(int worker, int done, int mark1, int mark2, int total
 ZT_API void waitbarAbort();
 ZT_API void waitbarExit();
 
+// A progress display for the life of a block.
+class waitbar {
+ public:
+  waitbar(const char* title, int64_t total) {
+    waitbarInit(title, static_cast<int>(std::min<int64_t>(total, INT32_MAX)));
+  }
+  ~waitbar() { waitbarExit(); }
+  waitbar(const waitbar&) = delete;
+  waitbar& operator=(const waitbar&) = delete;
+};
+
 struct waitbar_progress {
   int64_t done, mark1, mark2, total;
 };
@@ -42,16 +54,15 @@ inline bool operation_aborted() {
 template <class Body>
 int64_t count_slices(const char* title, int64_t slices, Body&& body) {
   std::atomic_ref(global_state.escape).store(0, std::memory_order_relaxed);
-  waitbarInit(title, static_cast<int>(slices));
+  const waitbar progress(title, slices);
   std::atomic<int64_t> sum{0};
   parallel_slabs(slices, [&](int64_t first, int64_t last, int worker) {
     int64_t mine = 0;
     for (int64_t z = first; z < last && !operation_aborted(); ++z) {
-      mine += body(static_cast<int>(z));
+      mine += body(z);
       waitbarUpdate(worker, 1, 0);
     }
     sum += mine;
   });
-  waitbarExit();
   return sum;
 }

@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "core/export.h"
+#include "volume/voxels.h"
 
 struct queue;
 struct var_scope;
@@ -27,10 +28,6 @@ ZT_API int bfs_init(var_scope* parent);
 // The result is what is left to do: 0 after the full run or when nothing was done.
 ZT_API int voxel_bfs(int x, int y, int z, int onlysteps);
 
-// An element of queues of voxels. A negative x separates groups.
-struct voxel_position {
-  int32_t x, y, z;
-};
-// The number of groups of touching positions in a queue, which is left sorted by group, a separator behind
-// each.
+// The number of groups of touching positions in a queue of voxel_position, which is left sorted by group, a
+// separator with a negative x behind each.
 ZT_API int bfs_get_num_components(queue* positions);

@@ -200,9 +200,9 @@ static void* first_plane(const extrafield* field) {
   return field && field->plane_count ? field->planes[0] : nullptr;
 }
 
-// The x-y-z block at the position's higher dimensions; null when they lie outside the field.
-static void* block_at(const extrafield* field, ef_vector position) {
+void* extrafield_block(const extrafield* field, const ef_vector& where) {
   if (!field) return nullptr;
+  ef_vector position = where;
   position[0] = position[1] = position[2] = 0;
   for (int i = 3; i < field->dimensions; ++i) {
     if (position[i] < 0 || position[i] >= field->size[i]) return nullptr;
@@ -244,16 +244,16 @@ void* volume_getfield_dataptr_renderer(const char* path, int type, view* where, 
 
 void* volume_getfield_dataptr_checksize_volume_at(const char* path, voxelfield* volume, int type,
                                                   const ef_vector* position) {
-  return block_at(volume_getfield_checksize_volume(path, volume, type), *position);
+  return extrafield_block(volume_getfield_checksize_volume(path, volume, type), *position);
 }
 
 void* volume_getfield_dataptr_renderer_at(const char* path, int type, view* where, renderer* instance,
                                           voxelfield* volume, const ef_vector* position) {
-  return block_at(volume_getfield_renderer(path, type, where, instance, volume), *position);
+  return extrafield_block(volume_getfield_renderer(path, type, where, instance, volume), *position);
 }
 
 void* volume_getfield_dataptr_checksize_defpath_at(const char* path, int type, const ef_vector* position) {
-  return block_at(volume_getfield_checksize_defpath(path, type), *position);
+  return extrafield_block(volume_getfield_checksize_defpath(path, type), *position);
 }
 
 // ---- Ranges ----

@@ -9,6 +9,10 @@
 #include "volume/field_access.h"
 #include "volume/voxelfield.h"
 
+struct voxel_position {
+  int32_t x, y, z;
+};
+
 // One x-y-z block of a field. False when there is none.
 template <class T>
 struct voxels {
