@@ -1,0 +1,29 @@
+#include "modules/command/tagsort/tagsort.h"
+
+#include "core/voxel_call.h"
+
+static cmdentry commands[] = {
+    cmd_section("# Change class dependent on current class"),
+    voxel_command("MARKCC", "Remark classes (fromset toset).", mod_command_tagsort_markcc),
+    {"MARKC_MAP", "Set a range of the classmap (fromset toset)", mod_command_tagsort_markc_map},
+
+    cmd_section("# Change class dependent on depth field"),
+    voxel_command("MARKCD", "Mark a range of depth values (d d from to).", mod_command_tagsort_markcd),
+
+    cmd_section("# Change class dependent on greyscale field"),
+    voxel_command("MARKCG", "Mark a range of greyscale values (d d from to).", mod_command_tagsort_markcg),
+    voxel_command("GREYTOCLASS", "Move a greyrange to the classfield (from to)",
+                  mod_command_tagsort_greytoclass),
+
+    cmd_section("# Change class dependent other conditions, like geometry"),
+    voxel_command("MARKC_ALL", "Set all classes to a single value (to).", mod_command_tagsort_all),
+    {},
+};
+
+int mod_command_tagsort_init(void*) {
+  if (!module_matches_host()) return 1;
+  return command_register(&global_state.command, "tagsort", commands,
+                          reinterpret_cast<resource_owner>(mod_command_tagsort_init), 3, 500);
+}
+
+int mod_command_tagsort_exit(void*) { return command_unregister(&global_state.command, "tagsort"); }

@@ -1,0 +1,14 @@
+// Commands that mark voxels: they change "Class", by what a voxel is, where it lies or what it touches.
+#pragma once
+
+#include "core/command.h"
+#include "core/module.h"
+
+ZT_MODULE(command, tagsort);
+
+ZT_API int mod_command_tagsort_markcc(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markc_map(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcd(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcg(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_greytoclass(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_all(cmdentry* row, cmd_context* context, char* args);

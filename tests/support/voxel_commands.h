@@ -1,0 +1,117 @@
+// Compares commands with a plain way to do the same, on small random volumes.
+#pragma once
+
+#include <algorithm>
+#include <cstdlib>
+#include <functional>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "core/command.h"
+#include "tests/support/captured.h"
+#include "volume/field_testing.h"
+#include "volume/sets.h"
+
+// The answer to a command line, its line end left out.
+inline std::string answer(const std::string& line) {
+  captured output;
+  scoped_context context;
+  context.reply = &output;
+  const size_t end = line.find(' ');
+  std::string args = end == std::string::npos ? "" : line.substr(end + 1);
+  if (!command_do_action(&global_state.command, line.substr(0, end).c_str(),
+                         args.empty() ? nullptr : args.data(), &context)) {
+    return "no such command";
+  }
+  std::string text = output.take();
+  if (!text.empty() && text.back() == '\n') text.pop_back();
+  return text;
+}
+
+// A block of a volume as plain arrays, x fastest.
+struct plain_block {
+  int width, height, depth, t;
+  std::vector<uint16_t> grey;
+  std::vector<uint8_t> classes, distance;
+
+  size_t index(int x, int y, int z) const { return (size_t(z) * height + y) * width + x; }
+  bool contains(int x, int y, int z) const {
+    return x >= 0 && x < width && y >= 0 && y < height && z >= 0 && z < depth;
+  }
+  bool operator==(const plain_block&) const = default;
+};
+
+struct random_volume : test_volume {
+  std::vector<plain_block> blocks;  // what it holds at first
+
+  // `classes` different ones, in clumps that are longer along x.
+  random_volume(int x, int y, int z, int t, int classes, unsigned seed) : test_volume(x, y, z, t) {
+    std::mt19937 random(seed);
+    int value = 0;
+    for (int i = 0; i < t; ++i) {
+      plain_block block{x, y, z, i, {}, {}, {}};
+      for (size_t n = size_t(x) * y * z; n-- > 0;) {
+        if (random() % 3 == 0) value = static_cast<int>(random() % classes);
+        block.classes.push_back(static_cast<uint8_t>(value));
+        block.grey.push_back(static_cast<uint16_t>(random() % 100));
+        block.distance.push_back(static_cast<uint8_t>(random() % 10));
+      }
+      blocks.push_back(block);
+    }
+    clip = {{{1, 1, 0, t / 3, 0, 0, 0, 0}}, {{x, y, z, std::max(1, t - 1), 1, 1, 1, 1}}};
+    fill();
+  }
+  void fill() {
+    for (const plain_block& block : blocks) {
+      const ef_vector position = {{0, 0, 0, block.t, 0, 0, 0, 0}};
+      std::copy(block.grey.begin(), block.grey.end(), volume_block<uint16_t>(this, "Norm", position).data);
+      std::copy(block.classes.begin(), block.classes.end(),
+                volume_block<uint8_t>(this, "Class", position).data);
+      std::copy(block.distance.begin(), block.distance.end(),
+                volume_block<uint8_t>(this, "Depth", position).data);
+    }
+  }
+  plain_block now(int t) {
+    const ef_vector position = {{0, 0, 0, t, 0, 0, 0, 0}};
+    plain_block block = blocks[t];
+    std::copy_n(volume_block<uint16_t>(this, "Norm", position).data, block.grey.size(), block.grey.begin());
+    std::copy_n(volume_block<uint8_t>(this, "Class", position).data, block.grey.size(),
+                block.classes.begin());
+    std::copy_n(volume_block<uint8_t>(this, "Depth", position).data, block.grey.size(),
+                block.distance.begin());
+    return block;
+  }
+};
+
+enum class works_on { first_block, all_blocks, clip_box };
+
+// `plain` changes one block as the command should, and returns its count. With all worker counts the command
+// must leave the same voxels, and answer with the code 305 and the sum.
+inline void compare(const std::string& line, works_on where,
+                    const std::function<int64_t(plain_block&)>& plain, int classes = 8) {
+  CAPTURE(line);
+  const int sizes[][4] = {{70, 5, 6, 1}, {5, 7, 9, 4}, {1, 1, 3, 2}, {130, 3, 2, 1}, {64, 9, 17, 1}};
+  for (const auto& [x, y, z, t] : sizes) {
+    CAPTURE(x);
+    random_volume volume(x, y, z, t, classes, static_cast<unsigned>(x));
+    std::vector<plain_block> expected = volume.blocks;
+    int64_t count = 0;
+    for (int i = 0; i < t; ++i) {
+      const bool chosen = where == works_on::all_blocks || (where == works_on::first_block && i == 0) ||
+                          (where == works_on::clip_box && i >= volume.clip.min[3] &&
+                           i < std::max(volume.clip.max[3], volume.clip.min[3] + 1));
+      if (chosen) count += plain(expected[i]);
+    }
+    with_workers([&] {
+      volume.fill();
+      volume.changed = 0;
+      CHECK(answer(line) == "305 O.K. " + std::to_string(count) + " voxels changed");
+      CHECK((volume.changed == VOLUME_CHANGED) == (count != 0));
+      for (int i = 0; i < t; ++i) {
+        CAPTURE(i);
+        CHECK(volume.now(i) == expected[i]);
+      }
+    });
+  }
+}
