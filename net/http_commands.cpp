@@ -1,4 +1,8 @@
 // Commands that come as HTTP requests: one in a path, or the lines of a POST body.
+#include <strings.h>
+
+#include <string>
+
 #include "core/command.h"
 #include "core/lock.h"
 #include "core/log.h"
@@ -7,36 +11,69 @@
 #include "net/run_line.h"
 #include "net/server.h"
 
-static void start_xml(tcp_connection* connection) {
-  http_start_reply(connection, "200 OK");
-  tcp_write(connection, "Content-Type: text/xml\r\n");
-  tcp_write(connection, http_no_cache);
-  tcp_write(connection, "Connection: Close\r\n\r\n");
-  tcp_write(connection, http_xml_declaration);
-  tcp_write(connection, "<response>\n");
-}
+namespace {
 
-static void end_xml(tcp_connection* connection, int success) {
-  tcp_printf(connection, "<success>%d</success>\n</response>\n", success);
-  connection->flags |= CONN_CLOSE;
-}
+// An answer in XML. Browsers, which ask to keep their connection, get it as a whole; to all others it goes
+// bit by bit, and the end of the connection ends it.
+class xml_reply {
+ public:
+  xml_reply(tcp_connection* connection, const http_request& request) : connection_(connection) {
+    keeps_ =
+        strcasecmp(std::string(http_header_value(request.header, "Connection")).c_str(), "keep-alive") == 0;
+    collected_.flags = CONN_CAPTURE;
+    if (!keeps_) start("Connection: Close\r\n");
+    tcp_write(target(), http_xml_declaration);
+    tcp_write(target(), "<response>\n");
+  }
+  ~xml_reply() { tcp_stringbuffer_free(&collected_.capture); }
+  xml_reply(const xml_reply&) = delete;
+  xml_reply& operator=(const xml_reply&) = delete;
+
+  tcp_connection* target() { return keeps_ ? &collected_ : connection_; }
+
+  void end(int success) {
+    tcp_printf(target(), "<success>%d</success>\n</response>\n", success);
+    if (!keeps_) {
+      connection_->flags |= CONN_CLOSE;
+      return;
+    }
+    const std::string_view body(collected_.capture.data, collected_.capture.length);
+    start("Content-Length: " + std::to_string(body.size()) + "\r\n");
+    tcp_write(connection_, body);
+  }
+
+ private:
+  void start(std::string_view last_line) {
+    http_start_reply(connection_, "200 OK");
+    tcp_write(connection_, "Content-Type: text/xml\r\n");
+    tcp_write(connection_, http_no_cache);
+    tcp_write(connection_, last_line);
+    tcp_write(connection_, "\r\n");
+  }
+
+  tcp_connection* connection_;
+  tcp_connection collected_;
+  bool keeps_;
+};
+
+}  // namespace
 
 int http_handle_CMD_list(tcp_connection* connection, http_request& request) {
-  start_xml(connection);
+  xml_reply reply(connection, request);
   int success = 0;
   {
-    command_batch batch(connection);
+    command_batch batch(reply.target());
     scoped_context context;
-    context.reply = connection;
+    context.reply = reply.target();
     std::string_view rest = request.body;
     for (size_t end; (end = rest.find_first_of("\r\n")) != std::string_view::npos;
          rest.remove_prefix(end + 1)) {
-      tcp_write(connection, "<result>");
+      tcp_write(reply.target(), "<result>");
       success = batch.run(&context, rest.substr(0, end));
-      tcp_write(connection, "</result>\n");
+      tcp_write(reply.target(), "</result>\n");
     }
   }
-  end_xml(connection, success);
+  reply.end(success);
   return 0;
 }
 
@@ -87,10 +124,10 @@ int http_handle_CMD(tcp_connection* connection, http_request& request) {
   command.erase(0, command.find('/') + 1);  // a word that only keeps caches from answering
   if (!http_unescape(command, true)) return 400;
   if (as_pixel) return answer_with_pixel(connection, request, command);
-  start_xml(connection);
-  tcp_write(connection, "  <result>");
-  const int ran = run_command(connection, request.session, connection, command);
-  tcp_write(connection, "</result>\n");
-  end_xml(connection, ran);
+  xml_reply reply(connection, request);
+  tcp_write(reply.target(), "  <result>");
+  const int ran = run_command(reply.target(), request.session, reply.target(), command);
+  tcp_write(reply.target(), "</result>\n");
+  reply.end(ran);
   return 0;
 }

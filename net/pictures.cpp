@@ -129,7 +129,9 @@ int copy_view(const picture_address& address, std::optional<uint32_t> seen, snap
   extrafield* fields = from->fields;
   const extrafield* const buffer = extrafield_get_byname(&fields, "RB right");
   const picture<rpix> pixels(buffer);
-  if (!pixels.has_size(from->width, from->height)) return 500;
+  // Until the frame after a change of size the picture is a good one of the old size.
+  const bool right_size = pixels.has_size(from->width, from->height) || from->changed & VIEW_WINDOW_RESIZED;
+  if (!pixels || !right_size) return 500;
   if (buffer->version == seen) return not_modified;
   copy->version = buffer->version;
   copy->coarseness = 1;
@@ -271,7 +273,7 @@ bool send_next(tcp_connection* connection, picture_stream* stream) {
   snapshot& now = stream->last;
   const int code = take_snapshot(stream->address, now.version, &now);
   if (code == not_modified) return true;
-  if (code) return code == 500;  // of another size than the view for a moment
+  if (code) return false;
   int quality = stream->quality, smoothing = stream->smoothing;
   if (now.coarseness > 1) {
     quality = std::max(quality / now.coarseness, 10);

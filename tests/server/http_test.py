@@ -123,6 +123,12 @@ def commands(server):
     for method, path, body, expected in cases:
         status, _, received = server.request(method, path, body, owner)
         check((status, received.decode()) == (200, expected), f"{method} {path}: {status} {received}")
+    browser = f"Cookie: {owner['Cookie']}\r\nConnection: keep-alive\r\n"
+    both = exchange(server, f"GET /CMD/XML/x/CECHO+a HTTP/1.1\r\n{browser}\r\n"
+                            f"POST /CMD/XML HTTP/1.1\r\n{browser}Content-Length: 8\r\n\r\nCECHO b\n")
+    bodies = re.findall(r"Content-Length: (\d+)\r\n\r\n(<\?xml.*?</response>\n)", both, re.S)
+    check([int(length) for length, _ in bodies] == [len(body) for _, body in bodies], both)
+    check(["O.K. a" in bodies[0][1], "O.K. b" in bodies[1][1]] == [True, True], "browsers keep their connection")
     status, headers, picture = server.request("GET", "/CMD/PNG/x/CECHO+a", headers=owner)
     check(status == 200 and len(picture) == 95 and picture.startswith(b"\x89PNG"), f"{status} {picture}")
     check(struct.unpack(">II", picture[16:24]) == (1, 1), "one pixel")
