@@ -305,6 +305,35 @@ void for_slices(Body&& body) {
   for (std::thread& worker : workers) worker.join();
 }
 
+// A shape that is asked for once in each block of voxels, and again only where its surface is near.
+class quick_shape {
+ public:
+  quick_shape(double (*shape)(const point&), double near)
+      : shape_(shape), near_(near), blocks_(size(width) * size(depth) * size(height)) {
+    for_slices([&](int z) {
+      if (z % block != block / 2) return;
+      for (int y = block / 2; y < depth; y += block)
+        for (int x = block / 2; x < width; x += block)
+          at(x, y, z) = static_cast<float>(shape(centre_of(x, y, z)));
+    });
+  }
+  double operator()(int x, int y, int z) const {
+    const double guess = const_cast<quick_shape*>(this)->at(x, y, z);
+    return std::abs(guess) > near_ ? guess : shape_(centre_of(x, y, z));
+  }
+
+ private:
+  static constexpr int block = 4;
+  static constexpr size_t size(int voxels) { return (voxels + block - 1) / block; }
+  float& at(int x, int y, int z) {
+    return blocks_[x / block + size(width) * (y / block + size(depth) * (z / block))];
+  }
+
+  double (*shape_)(const point&);
+  double near_;  // in millimetres
+  std::vector<float> blocks_;
+};
+
 // Scalp and skull are opened on the left side, the skull less far.
 bool removed(part what, const point& p) {
   constexpr point window = {66, -34, 84};
@@ -329,29 +358,34 @@ void mark_arteries(voxel_grid* grid) {
   }
 }
 
-void fill(voxel_grid* grid, int z) {
+struct quick_head {
+  quick_shape skin{::skin, 8}, skull{::skull, 8}, cavity{::cavity, 8}, brain{::brain, 15},
+      ventricles{::ventricles, 8};
+};
+
+void fill(voxel_grid* grid, const quick_head& head, int z) {
   for (int y = 0; y < depth; ++y) {
     for (int x = 0; x < width; ++x) {
       const size_t i = grid->index(x, y, z);
       const point p = centre_of(x, y, z);
       part what = AIR;
       double grey = 0;
-      const double below_skin = -skin(p);
+      const double below_skin = -head.skin(x, y, z);
       if (below_skin > 0) {
         what = SOFT;
         grey = below_skin < 1.5 ? 0.45 : below_skin < 5 ? 0.85 : 0.38;
-        const double in_bone = std::min(-skull(p), below_skin - 2.5);
+        const double in_bone = std::min(-head.skull(x, y, z), below_skin - 2.5);
         if (in_bone > 0) {
           what = BONE;
           grey = in_bone > 1.8 ? 0.5 : 0.06;
-        } else if (cavity(p) < 0) {
+        } else if (head.cavity(x, y, z) < 0) {
           what = FLUID;
           grey = 0.14;
-          const double in_brain = -brain(p);
+          const double in_brain = -head.brain(x, y, z);
           if (in_brain > 0) {
             what = BRAIN;
             grey = in_brain > 3.5 ? 0.72 : 0.5;
-            if (ventricles(p) < 0) grey = 0.12;
+            if (head.ventricles(x, y, z) < 0) grey = 0.12;
           }
         }
       }
@@ -496,7 +530,8 @@ static void write_volume(const std::filesystem::path& file, const std::vector<ui
 void make_head(const std::filesystem::path& file) {
   voxel_grid grid;
   mark_arteries(&grid);
-  for_slices([&](int z) { fill(&grid, z); });
+  const quick_head head;
+  for_slices([&](int z) { fill(&grid, head, z); });
   for_slices([&](int z) { find_surfaces(&grid, z); });
   measure_distances(&grid);
   std::vector<uint32_t> records(grid.norm.size());
