@@ -30,10 +30,7 @@ export class Camera {
   #turn(axis, angle) {
     const turned = turnAround(axis, angle);
     this.position = add(this.centre, turned(add(this.position, this.centre, -1)));
-    this.forward = unit(turned(this.forward));
-    this.right = turned(this.right);
-    this.right = unit(add(this.right, this.forward, -dot(this.right, this.forward)));
-    this.down = cross(this.forward, this.right);
+    this.aim(turned(this.forward), turned(this.right));
   }
 
   // The volume follows the hand; angles in radians.
@@ -59,6 +56,18 @@ export class Camera {
     this.zoom = Math.min(Math.max(half * 360 / Math.PI, 0.5), 120);
     const change = before - this.pixelSize(height);
     this.position = add(add(this.position, this.right, x * change), this.down, y * change);
+  }
+
+  aim(forward, right) {
+    this.forward = unit(forward);
+    this.right = unit(add(right, this.forward, -dot(right, this.forward)));
+    this.down = cross(this.forward, this.right);
+  }
+
+  // For a picture of another shape: what its shorter side shows stays.
+  reshape(before, after) {
+    const half = Math.tan(radians(this.zoom / 2)) * Math.min(before, 1) / Math.min(after, 1);
+    this.zoom = Math.min(Math.atan(half) * 360 / Math.PI, 150);
   }
 
   // Steps back until the box with these edges around the centre fills a picture whose width is `aspect` times

@@ -11,6 +11,7 @@ export async function evaluate(...expressions) {
 
 export class View {
   #wishes = new Map();
+  #marks = 0;  // bits for the view's word of pending work
   #sending = false;
 
   constructor(name) {
@@ -35,13 +36,16 @@ export class View {
   async state() {
     const vector = (expression, digits = 6) => `$root.func.vector.tostring(${expression}, ${digits})`;
     const volume = "$root.vol.current";
+    const stored = name => `$root.func.mirel.meta.get(, "View/${name}")`;  // of the camera that came with the file
     const expressions = {
       position: vector(`${this.path}.cam.pos`), forward: vector(`${this.path}.cam.dir`),
       right: vector(`${this.path}.cam.right`), down: vector(`${this.path}.cam.down`), zoom: `${this.path}.zoom`,
+      width: `${this.path}.size.x`, height: `${this.path}.size.y`,
       size: vector(`${volume}.size`, 0), scale: vector(`${volume}.scale`), corner: vector(`${volume}.offset`),
       x: vector(`${volume}.turn[0]`), y: vector(`${volume}.turn[1]`), z: vector(`${volume}.turn[2]`),
 black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`, mode: `${this.renderer}.rendermodenum`,
-      cut: `${this.renderer}.frontcut`, lowest: "$root.func.mirel.toHU(0)",
+      cut: `${this.renderer}.frontcut`,
+      homeForward: stored("Direction"), homeRight: stored("Rightvector"), lowest: "$root.func.mirel.toHU(0)",
     };
     const values = await evaluate(`${volume}.name`, ...Object.values(expressions));
     if (!values) return null;
@@ -59,12 +63,17 @@ black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`, mo
 
   // The picture in its full quality, without waiting until the program finds that everybody rests.
   finish() {
-    this.#wish(`${this.path}.changed`, `${this.path}.changed | 1032`);
+    this.#mark(1032);
   }
 
   resize(width, height) {
     this.set({"size.x": width, "size.y": height});
-    this.#wish(`${this.path}.changed`, `${this.path}.changed | 66`);
+    this.#mark(66);
+  }
+
+  #mark(bits) {
+    this.#marks |= bits;
+    if (!this.#sending) this.#send();
   }
 
   #wish(target, value) {
@@ -75,10 +84,12 @@ black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`, mo
 
   async #send() {
     this.#sending = true;
-    while (this.#wishes.size) {
+    while (this.#wishes.size || this.#marks) {
       await new Promise(requestAnimationFrame);
       const assignments = Array.from(this.#wishes, ([target, value]) => `${target} = ${value}`);
+      assignments.push(`${this.path}.changed |= ${this.#marks}`);
       this.#wishes.clear();
+      this.#marks = 0;
       await run([`CECHO \${${assignments.join(", ")}}`]).catch(() => {});
     }
     this.#sending = false;

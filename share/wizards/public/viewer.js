@@ -3,6 +3,7 @@ import {Camera} from "/wizards/public/camera.js";
 import {openConsole} from "/wizards/public/console.js";
 import {listen} from "/wizards/public/gestures.js";
 import {fillMenu} from "/wizards/public/modes.js";
+import {run} from "/wizards/public/server.js";
 import {watch} from "/wizards/public/stream.js";
 import {evaluate, View} from "/wizards/public/view.js";
 
@@ -14,6 +15,8 @@ const camera = new Camera();
 let view;
 let edges = [];     // of the volume, as vectors in world units
 let radius = 1;     // of a ball around it
+let home = [];      // where the camera looks at first: forward, right
+let aspect = 1;     // of the view's picture, width to height
 let shownVolume = "";
 let greyWindow = [0, 1];
 
@@ -59,7 +62,11 @@ function tell(text) {
 function followSize() {
   const scale = Math.min(devicePixelRatio, 2);
   const [width, height] = [canvas.clientWidth, canvas.clientHeight].map(size => Math.round(size * scale));
-  if (width && height) view.resize(width, height);
+  if (!width || !height) return;
+  view.resize(width, height);
+  camera.reshape(aspect, width / height);
+  aspect = width / height;
+  look();
 }
 
 // ---- The camera ----
@@ -69,6 +76,13 @@ function look() {
   view.look(camera);
   clearTimeout(resting);
   resting = setTimeout(() => view.finish(), 150);
+}
+
+function reset() {
+  camera.aim(...home);
+  page.cut.value = 0;
+  setCut();
+  fit();
 }
 
 function fit() {
@@ -104,7 +118,7 @@ const gestures = {
   rest() {
     view.finish();
   },
-  reset: fit,
+  reset,
 };
 
 // ---- Grey window, cut and mode ----
@@ -149,7 +163,8 @@ function paintCut(share) {
 // ---- What the program knows ----
 
 function describe(state) {
-  main.querySelector("h1").textContent = state.volume;
+  shownVolume = state.volume;
+  main.querySelector("h1").textContent = shownVolume;
   const edges = state.scale.map(edge => Number(edge.toPrecision(3)));
   const cubes = edges.every(edge => edge === edges[0]);
   main.querySelector("header p").textContent =
@@ -164,6 +179,8 @@ async function refresh() {
   [camera.zoom] = state.zoom;
   edges = [state.x, state.y, state.z].map((axis, i) => axis.map(part => part * state.size[i] * state.scale[i]));
   camera.centre = state.corner.map((value, i) => value + (edges[0][i] + edges[1][i] + edges[2][i]) / 2);
+  const known = state.homeForward.length === 3 && state.homeRight.length === 3;
+  home = known ? [state.homeForward, state.homeRight] : [edges[1], edges[0]];
   radius = Math.hypot(...state.size.map((size, i) => size * state.scale[i])) / 2 || 1;
   describe(state);
   greyWindow = [state.black[0], state.white[0]];
@@ -173,11 +190,16 @@ async function refresh() {
   const [cut] = state.cut;
   page.cut.value = cut ? (cut - camera.distance + radius) / (2 * radius) : 0;
   paintCut(Number(page.cut.value));
-  if (state.volume !== shownVolume) {
-    // A new view stands as far from the volume as that is deep, which seldom suits the window.
-    shownVolume = state.volume;
-    if (Math.abs(camera.distance - state.size[1] * state.scale[1]) < 0.01 * radius) fit();
-  }
+  aspect = state.width[0] / state.height[0];
+  // A new view stands as far from the volume as that is deep, which seldom suits the window.
+  const isNew = Math.abs(camera.distance - Math.hypot(...edges[1])) < 0.01 * radius;
+  if (isNew) fit();
+}
+
+async function afterCommand() {
+  const [volume] = await evaluate("$root.vol.current.name") ?? [];
+  if (volume !== shownVolume) await run(["! generic/view/present"]);
+  await refresh();
 }
 
 // ---- Start ----
@@ -200,11 +222,11 @@ async function start() {
 
   page.mode.addEventListener("change", () => view.setRenderer({rendermodenum: page.mode.value}));
   page.cut.addEventListener("input", setCut);
-  page.fit.addEventListener("click", fit);
+  page.reset.addEventListener("click", reset);
   for (const slider of [black, white]) {
     slider.addEventListener("input", () => setWindow(Number(black.value), Number(white.value)));
   }
-  openConsole(refresh);
+  openConsole(afterCommand);
   canvas.focus();
 }
 

@@ -1,0 +1,67 @@
+#!/usr/bin/env python3
+"""The start page in a browser: the sample volume turns with the hand, modes change, commands answer."""
+
+import re
+import sys
+
+from browser import Browser
+from zemtal_server import Server, check
+
+# The brightness of the picture in the middle of the page, in 64 x 64 places.
+LOOK = """(() => {
+  const canvas = document.querySelector("canvas"), small = new OffscreenCanvas(64, 64).getContext("2d");
+  small.drawImage(canvas, 0, 0, 64, 64);
+  return Array.from(small.getImageData(0, 0, 64, 64).data).filter((_, i) => i % 4 === 0);
+})()"""
+
+
+def differs(a, b):
+    return sum(abs(x - y) > 16 for x, y in zip(a, b)) > 40
+
+
+def wait_for_other(browser, before):
+    """The next picture that clearly differs."""
+    for _ in range(600):
+        now = browser.run(LOOK)
+        if differs(before, now):
+            return now
+        browser.run("new Promise(done => setTimeout(done, 50))")
+    raise AssertionError(f"the picture stays the same; {browser.problems}")
+
+
+def look(browser, server):
+    session = re.match("300 ([0-9a-f]{32}) ", server.line().reply("SESSION_SHOW"))[1]
+    address = f"http://127.0.0.1:{server.port}"
+    browser.open(address + "/")
+    browser.wait_for("document.querySelector('#stranger') && !document.querySelector('#stranger').hidden")
+    browser.problems.clear()  # that a stranger was refused
+    browser.open(f"{address}/wizards/?session{server.port:05d}={session}")
+    browser.wait_for("document.querySelector('h1')?.textContent === 'Head'")
+
+    picture = wait_for_other(browser, [0] * 4096)
+    browser.drag((400, 300), (600, 320))
+    picture = wait_for_other(browser, picture)
+    browser.drag((400, 300), (500, 250), button="right")
+    picture = wait_for_other(browser, picture)
+
+    browser.run("{const menu = document.querySelector('#mode'); menu.value = 7; menu.dispatchEvent(new Event('change'))}")
+    wait_for_other(browser, picture)
+    line = server.line()
+    mode = "$root.renderer[$root.view.Main.getrenderer(-1)].rendermodenum"
+    check(line.command(f"CECHO ${{{mode}}}") == ["303 O.K. 7"], "the menu sets the mode")
+
+    browser.run("document.querySelector('textarea').focus()")
+    browser.type("CECHO ${6 * 7} <b>")
+    browser.press("Enter", 13)
+    answer = browser.wait_for("document.querySelector('#answers')?.textContent")
+    check("303 O.K. 42 <b>" in answer, answer)
+    check(not browser.problems, browser.problems)
+
+
+def main():
+    with Server(sys.argv[1], sample=True) as server, Browser(1000, 700) as browser:
+        look(browser, server)
+
+
+if __name__ == "__main__":
+    main()
