@@ -2,20 +2,11 @@
 
 import pathlib
 import sys
-import time
 
-from zemtal_server import Server
+from zemtal_server import Server, wait_until
 
 TASK = """SPAWN_BGTASK -t "A title" echo "it's out"; echo problem >&2"""
 WANTED = {"ExtApp Info": "it's out", "ExtApp Error": "A title error: problem"}
-
-
-def wait_for(what, ready):
-    for _ in range(1000):
-        if ready():
-            return
-        time.sleep(0.02)
-    sys.exit(f"never seen: {what}")
 
 
 def children(pid):
@@ -28,5 +19,5 @@ with Server(sys.argv[1]) as server:
     for kind, text in WANTED.items():
         subsystem, severity = kind.split()
         query = f'CECHO ${{$root.func.debug.getlog(1,"{subsystem}","{severity}")}}'
-        wait_for(text, lambda: text in line.reply(query))
-    wait_for("the end of the task", lambda: not children(server.process.pid).strip())
+        wait_until(lambda: text in line.reply(query), f"never seen: {text}")
+    wait_until(lambda: not children(server.process.pid).strip(), "the task never ends")

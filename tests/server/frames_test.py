@@ -3,7 +3,7 @@
 import sys
 import time
 
-from zemtal_server import TIMEOUT, Server, check
+from zemtal_server import TIMEOUT, Server, check, wait_until
 
 
 def value(line, expression):
@@ -28,11 +28,8 @@ def wait_for_rest(line):
 
 
 def wait_for_frame(line, before):
-    deadline = time.monotonic() + TIMEOUT
-    while (now := frames(line)) == before:
-        check(time.monotonic() < deadline, "no frame after a change")
-        time.sleep(0.01)
-    return now
+    wait_until(lambda: frames(line) != before, "no frame after a change")
+    return frames(line)
 
 
 def main():

@@ -7,7 +7,7 @@ import sys
 import threading
 import time
 
-from zemtal_server import SECRET, Line, Server, check
+from zemtal_server import SECRET, Line, Server, check, wait_until
 
 
 def connect(server):
@@ -120,6 +120,7 @@ def no_descriptors_left(server):
     early = [connect(server) for _ in range(60)]
     late = connect(server)
     late.sendall(b"GET /NULL HTTP/1.1\r\n\r\n")
+    wait_until(lambda: "Error accepting connection" in server.error_text(), "the limit is never reached")
     check(line.reply("CECHO a") == "303 O.K. a\n", "who is in must be served")
     for connection in early:
         connection.close()

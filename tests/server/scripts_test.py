@@ -1,9 +1,8 @@
 """Long script lines run whole or not at all, encrypted ones leave no trace, timers run their commands."""
 
 import sys
-import time
 
-from zemtal_server import Server, check
+from zemtal_server import Server, check, wait_until
 
 
 def line_of(length):
@@ -25,10 +24,8 @@ MACROS = {
 
 
 def wait_for(line, expression, wanted):
-    deadline = time.monotonic() + 60
-    while (found := line.command(f"CECHO ${{{expression}}}")) != ["303 O.K. " + wanted]:
-        check(time.monotonic() < deadline, f"{expression} gives {found}, not {wanted}")
-        time.sleep(0.01)
+    wait_until(lambda: line.command(f"CECHO ${{{expression}}}") == ["303 O.K. " + wanted],
+               f"{expression} is never {wanted}")
 
 
 with Server(sys.argv[1], macros=MACROS) as server:

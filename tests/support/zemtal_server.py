@@ -12,6 +12,7 @@ ends it by QUITPROGRAM and checks the exit code; when anything fails its standar
 import http.client
 import os
 import pathlib
+import random
 import shutil
 import socket
 import subprocess
@@ -99,7 +100,7 @@ class Server:
         self.share = self.home / ".mirel" / "share"
         self.work.mkdir()
         if DATA.exists():
-            (self.work / "data").symlink_to(DATA)
+            shutil.copytree(DATA, self.work / "data")  # commands may write there
         if secret is not None:
             self.write("config/cookie", secret + "\n")
         if not sample:
@@ -194,12 +195,27 @@ class Server:
 
 
 def free_port():
-    with socket.socket() as probe:
-        probe.bind(("127.0.0.1", 0))
-        return probe.getsockname()[1]
+    """Below the range from which the system gives ports to clients: one of them might take it meanwhile."""
+    while True:
+        port = random.randrange(10000, 32768)
+        with socket.socket() as probe:
+            try:
+                probe.bind(("127.0.0.1", port))
+                return port
+            except OSError:
+                pass
 
 
 def check(condition, message):
     """An assertion that says what is wrong and holds in optimised runs, too."""
     if not condition:
         raise AssertionError(message)
+
+
+def wait_until(ready, message):
+    """Waits for what happens by itself; the first true result."""
+    deadline = time.monotonic() + TIMEOUT
+    while not (result := ready()):
+        check(time.monotonic() < deadline, message)
+        time.sleep(0.01)
+    return result
