@@ -10,6 +10,7 @@
 #include "core/global_state.h"
 #include "core/reply.h"
 #include "gui/window.h"
+#include "net/position_bus.h"
 #include "script/script.h"
 #include "view/view.h"
 
@@ -156,6 +157,8 @@ void run_row(cmdentry* row, cmd_context* context, char* args) {
   } catch (...) {
     tcp_sayerror(context, REPLY_ERROR, "Unknown failure.");
   }
+  // Coupled programs follow a script's every step, even when no frame comes between them.
+  if (curview && (curview->changed & VIEW_RERENDER)) bus_send_view(curview);
 }
 
 void run_command(cmdentry* row, cmd_context* context, char* args) {

@@ -11,6 +11,7 @@
 #include "core/reply.h"
 #include "core/vars.h"
 #include "gui/window.h"
+#include "net/position_bus.h"
 #include "tests/support/captured.h"
 #include "view/view.h"
 
@@ -138,6 +139,30 @@ TEST_CASE("a view offers its own commands first") {
   }
   CHECK(user.run("A", &picture) == "global");
   currenderer = nullptr;
+}
+
+TEST_CASE("coupled programs hear of every command that moves the current view") {
+  static int sent;
+  sent = 0;
+  renderer_type type;
+  type.bus_send = [](view*) { ++sent; };
+  renderer shown;
+  shown.type = &type;
+  view picture;
+  picture.current_renderer = &shown;
+  picture.bus_send = BUS_POSITION;
+  curview = &picture;
+  session user;
+  const registered table(global_state.command,
+                         {noting("LOOK", ""), running("MOVE", [](cmdentry*, cmd_context*, char*) {
+                            curview->changed |= VIEW_RERENDER;
+                            return 0;
+                          })});
+  user.run("LOOK", &picture);
+  CHECK(sent == 0);
+  user.run("MOVE", &picture);
+  CHECK(sent == 1);
+  curview = nullptr;
 }
 
 TEST_CASE("what a handler throws becomes its reply") {
