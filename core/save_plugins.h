@@ -7,6 +7,7 @@
 #include "core/export.h"
 #include "core/registry.h"
 
+struct tcp_connection;
 struct view;
 struct voxelfield;
 struct window;
@@ -35,3 +36,5 @@ struct saveplugin {
 // The names of the n-th enabled row and of its module; 1 when there are fewer.
 ZT_API int saveplugin_find_pluginname_by_number(const resourcelist* list, int n, const char** module,
                                                 const char** plugin);
+// Writes the listed rows of one module, or of all for an empty pattern.
+ZT_API int saveplugin_list(resourcelist* list, tcp_connection* connection, const char* pattern);

@@ -176,7 +176,6 @@ void start_services(const char* program) {
   global_state.session = authSessionAdd(global_state.user, "", 0xffff);
 
   objects_init();
-  clut_gamma_reset(global_config.gamma);
   zt_strncpy(global_state.study_uid, oid_get_new_study_id(), sizeof global_state.study_uid);
   clut_gamma_reset(global_config.gamma);
   set_threads_for_machine();

@@ -1,7 +1,9 @@
 #include "gui/waitbar.h"
 
 #include <cstdio>
+#include <map>
 #include <mutex>
+#include <string>
 
 #include "core/paths.h"
 #include "core/timer.h"
@@ -37,9 +39,24 @@ struct alignas(64) slot {
 slot slots[waitbar_slots];
 std::atomic<int64_t> operation_total{0};
 
-std::mutex title_lock;  // guards the two below
+std::mutex title_lock;  // guards what follows
 char operation_title[64] = "";
 bool running = false;
+
+struct tagged_bar {
+  std::string title;
+  waitbar_progress progress{0, 0, 0, 0};
+};
+std::map<std::string, tagged_bar> tagged_bars;
+
+void set_shown_title(const char* own, char* title, int size) {
+  zt_strncpy(title, waitbarstatic_nesting > 0 ? waitbarstatic[0].title : own, size);
+}
+
+// The width of a bar whose total nobody knows.
+void give_total(waitbar_progress* progress) {
+  if (progress->total < 1) progress->total = 1000;
+}
 
 void poll_abort_key() {
   const int now = timer_thousands_since_start();
@@ -84,11 +101,11 @@ bool waitbar_state(waitbar_progress* progress, char* title, int size) {
   {
     const std::lock_guard guard(title_lock);
     if (!running) return false;
-    zt_strncpy(title, waitbarstatic_nesting > 0 ? waitbarstatic[0].title : operation_title, size);
+    set_shown_title(operation_title, title, size);
   }
   waitbar_progress sum{0, 0, 0, operation_total};
   for (const slot& each : slots) each.add_to(&sum);
-  if (sum.total < 1) sum.total = 1000;
+  give_total(&sum);
   if (waitbarstatic_nesting > 0) {
     const waitbar_level& level = waitbarstatic[waitbarstatic_nesting - 1];
     const double range = level.end - level.start;
@@ -97,5 +114,30 @@ bool waitbar_state(waitbar_progress* progress, char* title, int size) {
     sum.mark2 = static_cast<int64_t>(range * sum.mark2);
   }
   *progress = sum;
+  return true;
+}
+
+void waitbarTextUpdate(const char* tag, const char* title) {
+  const std::lock_guard guard(title_lock);
+  tagged_bars[tag].title = title;
+}
+
+void waitbarSetExtended(const char* tag, int done, int mark1, int mark2, int total) {
+  const std::lock_guard guard(title_lock);
+  tagged_bars[tag].progress = {done, mark1, mark2, total};
+}
+
+void waitbarExitTagged(const char* tag) {
+  const std::lock_guard guard(title_lock);
+  tagged_bars.erase(tag);
+}
+
+bool waitbar_state_tagged(const char* tag, waitbar_progress* progress, char* title, int size) {
+  const std::lock_guard guard(title_lock);
+  const auto found = tagged_bars.find(tag);
+  if (found == tagged_bars.end()) return false;
+  set_shown_title(found->second.title.c_str(), title, size);
+  *progress = found->second.progress;
+  give_total(progress);
   return true;
 }

@@ -37,12 +37,18 @@ class waitbar {
   waitbar& operator=(const waitbar&) = delete;
 };
 
+// The same for what runs beside the commands, such as a background task: each under a tag of its own.
+ZT_API void waitbarTextUpdate(const char* tag, const char* title);
+ZT_API void waitbarSetExtended(const char* tag, int done, int mark1, int mark2, int total);
+ZT_API void waitbarExitTagged(const char* tag);
+
 struct waitbar_progress {
   int64_t done, mark1, mark2, total;
 };
 // The running operation, all workers added up and mapped into the innermost open level. False when none runs.
 // Whoever draws a bar asks; nothing is sent from the workers.
 bool waitbar_state(waitbar_progress* progress, char* title, int size);
+bool waitbar_state_tagged(const char* tag, waitbar_progress* progress, char* title, int size);
 
 // Has the user pressed the abort key since the operation began?
 inline bool operation_aborted() {

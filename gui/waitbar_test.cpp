@@ -36,3 +36,20 @@ TEST_CASE("slices are counted once each, until the abort key") {
   CHECK(done < 1000);
   global_state.escape = 0;
 }
+
+TEST_CASE("what runs beside the commands has a bar of its own") {
+  waitbar_progress progress;
+  char title[64];
+  waitbarInit("Filter", 100);
+  waitbarTextUpdate("upload", "Sending");
+  waitbarSetExtended("upload", 3, 1, 2, 0);
+  REQUIRE(waitbar_state_tagged("upload", &progress, title, sizeof title));
+  CHECK(std::string(title) == "Sending");
+  CHECK(progress.done == 3);
+  CHECK(progress.total == 1000);
+  REQUIRE(waitbar_state(&progress, title, sizeof title));
+  CHECK(progress.done == 0);
+  waitbarExit();
+  waitbarExitTagged("upload");
+  CHECK_FALSE(waitbar_state_tagged("upload", &progress, title, sizeof title));
+}

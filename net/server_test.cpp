@@ -10,6 +10,7 @@
 #include <string>
 
 #include "core/log.h"
+#include "gui/waitbar.h"
 
 using namespace std::chrono_literals;
 
@@ -41,7 +42,9 @@ TEST_CASE("the command port is the first free one of its range") {
   close(client);
   CHECK(comes_true([&] { return connection_count(first) == 0; }));
 
+  // Accepted, since the kernel resets those that still queue when the port closes.
   const int open_client = tcp_make_connection("127.0.0.1", second.port);
+  CHECK(comes_true([&] { return connection_count(second) == 1; }));
   tcp_exit(&first);
   tcp_exit(&second);
   CHECK(connection_count(second) == 0);
@@ -119,4 +122,26 @@ TEST_CASE("what a background task prints is logged line by line") {
   }
   tcp_exit(&server);
   debug_exit();
+}
+
+TEST_CASE("a background task reports its progress") {
+  int ends[2];
+  REQUIRE(pipe2(ends, O_CLOEXEC | O_NONBLOCK) == 0);
+  tcp_server server;
+  tcp_connection* connection = tcp_newconnection(&server, ends[0], CONN_TASK_OUT);
+  strcpy(connection->user, "Task");
+  connection->handler = extapp_handle_out;
+  REQUIRE(tcp_spawn_handler(connection) == 0);
+  waitbar_progress progress;
+  char title[64] = "";
+  const auto shown = [&] { return waitbar_state_tagged("extapp", &progress, title, sizeof title); };
+  REQUIRE(write(ends[1], "progress:3/10 1\n", 16) == 16);
+  CHECK(comes_true([&] { return shown() && progress.total == 10; }));
+  CHECK(std::string(title) == "Task");
+  CHECK(progress.done == 3);
+  CHECK(progress.mark1 == 1);
+  CHECK(progress.mark2 == 0);
+  close(ends[1]);
+  CHECK(comes_true([&] { return !shown(); }));
+  tcp_exit(&server);
 }

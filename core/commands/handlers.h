@@ -32,6 +32,9 @@ command_function tcp_cmd_session_show, tcp_cmd_session_check, tcp_cmd_session_ad
 // schedule.cpp
 command_function tcp_cmd_schedule, tcp_cmd_usleep;
 
+// waitbar.cpp
+command_function tcp_cmd_waitbar;
+
 // output.cpp
 command_function tcp_cmd_mgi, tcp_cmd_script_output, tcp_cmd_scriptcache_flush;
 

@@ -5,6 +5,7 @@
 #include "core/global_state.h"
 #include "core/reply.h"
 #include "core/results.h"
+#include "core/save_plugins.h"
 #include "core/timer.h"
 #include "script/script.h"
 #include "view/view.h"
@@ -14,14 +15,14 @@ namespace {
 // A list that the current renderer's type brings, when it has one.
 resourcelist* renderer_list(resourcelist binding_lists::*kind) {
   const renderer* shown = curview ? curview->current_renderer : nullptr;
-  if (!shown || !shown->type || !(shown->type->bindings.*kind).first) return nullptr;
+  if (!kind || !shown || !shown->type || !(shown->type->bindings.*kind).first) return nullptr;
   return &(shown->type->bindings.*kind);
 }
 
 // What HELP lists. Each kind of registry writes its own rows.
 struct help_topic {
   const char* keyword;
-  resourcelist binding_lists::*of_renderer;
+  resourcelist binding_lists::*of_renderer;  // null: renderer types have none
   resourcelist state::*global;
   int (*list)(resourcelist*, tcp_connection*, const char* pattern);
   const char* title = nullptr;  // topics with a title show module names only
@@ -31,6 +32,7 @@ const help_topic topics[] = {
     {"MODULE", &binding_lists::command, &state::command, command_list,
      "300- Modules that register commands:\n"},
     {"COMMAND", &binding_lists::command, &state::command, command_list},
+    {"SAVE", nullptr, &state::save, saveplugin_list},
 };
 
 const help_topic* find_topic(const std::string& keyword) {

@@ -89,6 +89,7 @@ cmdentry commands[] = {
     {"DEBUG", "Echo a comment standard error channel ([opts] text).", tcp_cmd_debug},
     {"TIME", "Execute command and return runtime (command)", tcp_cmd_time},
     {"CAPTION", "Echo a comment to the current view at next render (text)", tcp_cmd_caption},
+    {"WAITBAR", "Set the waitbar title ([opts])", tcp_cmd_waitbar},
     {"MGI", "Output text from an Mirel Gateway Interface script ([opts] text).", tcp_cmd_mgi},
 
     cmd_section("# waiting"),
