@@ -1,0 +1,498 @@
+#include "modules/renderer/zemtal/kernel.h"
+
+#include <algorithm>
+#include <bitset>
+#include <cmath>
+#include <cstdlib>
+
+#include "volume/placement.h"
+
+const char* const raycast_modes[] = {"XYZ", "XYT",  "XYZT2", "SMN", "ZSH", "KES",  "KE",   "GRY",
+                                     "MIP", "MiIP", "VFG",   "RGB", "QRG", "REFR", "ZSH2", nullptr};
+
+// ---- What rays share ----
+
+raycast_scene::raycast_scene(const scene& the_scene, const camera& from)
+    : what(the_scene),
+      instance(*the_scene.instance),
+      depth_limit(::depth_limit(instance.frontcut + instance.maxdepth)),
+      fading(instance.light ? 65536 / instance.light : 65536),
+      depth_of(from, true),
+      view_{from.right, from.down, normalized(from.direction)} {
+  const volume_metadata* const data = what.volume->metadata;
+  const double factor = data ? data->hu_factor : 0, offset = data ? data->hu_offset : 0;
+  const auto raw = [=](double value) {
+    constexpr double limit = 1 << 24;
+    value = factor != 0 ? std::nearbyint((value - offset) / factor) : std::trunc(value + 0.5);
+    return static_cast<int64_t>(std::fmin(std::fmax(value, -limit), limit));
+  };
+  grey_min = raw(instance.gwindow.min);
+  grey_range = raw(instance.gwindow.max) - grey_min;
+  if (grey_range == 0) grey_range = 1;
+}
+
+rvox raycast_scene::light_for(const ray& start) const {
+  if (instance.lightmode == LIGHT_PARALLEL) {
+    const auto fixed = [](double value) { return static_cast<int32_t>(value * 65536); };
+    return {fixed(view_.forward.x), fixed(view_.forward.y), fixed(view_.forward.z)};
+  }
+  const vector3 light = light_of_ray(instance.lightmode, start.direction, view_);
+  return to_fixed(instance.lightmode == LIGHT_FLAT_TOP ? 0.85 * light : normalized(light));
+}
+
+// ---- One ray ----
+
+namespace {
+
+constexpr int all_light = 0x8000;                         // what a ray has left at its start
+constexpr int no_light = 255;                             // with that little left it is done
+constexpr int slice_classes = 32;                         // the first ones show grey values
+constexpr int flat_column = 448, thickness_column = 384;  // of the colour table
+constexpr uint32_t shows_thickness = 0x100;               // among the options of a class
+constexpr int most_interfaces = 256;                      // that a ray is bent or reflected at
+
+struct rgb {
+  int64_t r, g, b;
+};
+
+rgb rgb_of(const clut_color& color) { return {color.r, color.g, color.b}; }
+rgb scaled(const rgb& color, int64_t factor, int shift) {
+  return {color.r * factor >> shift, color.g * factor >> shift, color.b * factor >> shift};
+}
+uint16_t saturated(int64_t value) { return static_cast<uint16_t>(std::clamp<int64_t>(value, 0, 0xffff)); }
+
+class raycast_ray {
+ public:
+  raycast_ray(const raycast_scene& shared, const ray& start, rpix* pixel, rvox* hit)
+      : shared_(shared),
+        what_(shared.what),
+        instance_(shared.instance),
+        at_(start.position),
+        step_(start.step),
+        light_(shared.light_for(start)),
+        origin_(start.origin),
+        direction_(start.direction),
+        pixel_(*pixel),
+        hit_(*hit) {}
+
+  template <int Mode>
+  void run() {
+    while (what_.holds(at_)) {
+      const ptrdiff_t voxel = what_.element(at_);
+      const int distance = what_.depth ? what_.depth[voxel] : 0;
+      class_ = what_.classes ? what_.classes[voxel] : 0;
+      if (distance > 0) {
+        if (!moved_ && show_slice(voxel)) return;
+        moved_ = true;
+        leap(distance);
+        continue;
+      }
+      if (instance_.classes[class_].opacity != 0) {
+        if (!moved_ && instance_.flags & RENDERER_CUTBORDERS) return show_border();
+        depth_ = std::abs(shared_.depth_of(whole(at_)));
+        brightness_ = std::min<int64_t>(65536 - (depth_ >> 8) * shared_.fading, 65536);
+        if (depth_ > shared_.depth_limit || brightness_ < 0) break;
+        mapped_ = what_.volume->classmap[class_];
+        value_ = what_.norm[voxel];
+        const outcome result = sample<Mode>();
+        if (result == DONE) return;
+        if (result == RAY_END) break;
+      }
+      at_ = moved(at_, step_, 1);
+    }
+    end();
+  }
+
+ private:
+  enum outcome { GO_ON, RAY_END, DONE };
+
+  static rvox moved(const rvox& from, const rvox& step, int steps) {
+    return {from.x + step.x * steps, from.y + step.y * steps, from.z + step.z * steps};
+  }
+  static rvox whole(const rvox& p) { return {p.x & ~0xffff, p.y & ~0xffff, p.z & ~0xffff}; }
+
+  // ---- Before the first leap: the faces where the volume is cut open ----
+
+  void show_border() {
+    const ggi_color& color = instance_.cutcolor;
+    pixel_ = {color.r, color.g, color.b, color.a, -1};
+    hit_ = at_;
+  }
+
+  bool show_slice(ptrdiff_t voxel) {
+    const clut_class& record = instance_.classes[class_];
+    if (class_ >= slice_classes || !is_opaque(record)) return false;
+    if (instance_.classes[what_.volume->classmap[class_]].opacity == 0 || what_.is_cut(record.options, at_)) {
+      return false;
+    }
+    value_ = what_.norm[voxel];
+    const clut_color& color = grey_color(class_);
+    pixel_ = {color.r, color.g, color.b, color.a, std::abs(shared_.depth_of(whole(at_)))};
+    hit_ = at_;
+    return true;
+  }
+
+  // ---- Through empty space ----
+
+  void leap(int distance) {
+    if (instance_.finestep == 0) {
+      at_ = moved(at_, step_, distance);
+    } else if (distance > 1) {
+      at_ = moved(at_, step_, distance - 1);
+    } else {
+      cross_face();
+    }
+  }
+
+  // Just behind the next face of the voxel, in parts of a step.
+  void cross_face() {
+    constexpr int parts = 256;
+    const auto parts_to_face = [](int32_t place, int32_t step) {
+      if (step == 0) return parts - 1;
+      const int32_t way = (step > 0 ? ~place : place) & 0xffff;
+      return std::min(way * parts / std::abs(step), parts - 1);
+    };
+    const int count = 1 + std::min({parts_to_face(at_.x, step_.x), parts_to_face(at_.y, step_.y),
+                                    parts_to_face(at_.z, step_.z)});
+    at_ = {at_.x + step_.x * count / parts, at_.y + step_.y * count / parts, at_.z + step_.z * count / parts};
+  }
+
+  // ---- Colours ----
+
+  static bool is_opaque(const clut_class& record) { return record.opacity > 0x7fff; }
+  bool is_opaque() const { return is_opaque(instance_.classes[class_]); }
+  bool is_cut() const { return what_.is_cut(instance_.classes[class_].options, at_); }
+
+  // How much the voxel's surface looks along the light: 2^28 when it does.
+  int32_t facing() const {
+    const int32_t* const normal = polartab[value_];
+    return light_.x * normal[0] + light_.y * normal[1] + light_.z * normal[2];
+  }
+
+  struct shade {
+    const clut_color& color;
+    int weight;  // per cent
+  };
+
+  // By the light on the surface; codes without a direction have colours of their own.
+  shade shaded(int row) const {
+    const int special = polartab[value_][3];
+    if (special >= 256) return {what_.color(row + 256, thickness_column), 356 - special};
+    if (special > 0) return {what_.color(row + 256, 2 * special), 100};
+    const int32_t light = facing();
+    const bool lit = light >= 0 || instance_.flags & RENDERER_SYMPAL;
+    const bool second_half = lit != static_cast<bool>(instance_.flags & RENDERER_INVPAL);
+    return {what_.color(row + 256 * second_half, std::min(std::abs(light) >> 19, 511)), 100};
+  }
+
+  // The brighter, the more the surface turns away.
+  rgb edge(int64_t least) {
+    constexpr int32_t full = 1 << 28;
+    int64_t away = std::max(full - std::abs(facing()), 0) >> 12;
+    const int64_t floor = 5 * least - 25000;
+    if (floor > away) away = (away + floor) / 2;
+    away = std::min<int64_t>(away, 0xffff);
+    if (instance_.flags & RENDERER_SYMPAL) return {away, away, away};
+    const int row = mapped_ + (instance_.flags & RENDERER_INVPAL ? 256 : 0);
+    const clut_color& color = what_.color(row, static_cast<int>(away >> 7));
+    alpha_ = color.a;
+    return rgb_of(color);
+  }
+
+  // Of the grey value, in a row of its own when it is marked.
+  const clut_color& grey_color(int row) const {
+    const uint8_t marked = what_.overlay[value_];
+    return what_.color(marked != 0xff ? marked : row, what_.columns[value_]);
+  }
+
+  // ---- Into the pixel ----
+
+  void put(const rgb& color) {
+    pixel_ = {saturated(color.r), saturated(color.g), saturated(color.b), alpha_, depth_};
+    hit_ = at_;
+  }
+  outcome show(const rgb& color) {
+    put(color);
+    return DONE;
+  }
+
+  void brighten(const rgb& color) {
+    pixel_.r = saturated(pixel_.r + color.r);
+    pixel_.g = saturated(pixel_.g + color.g);
+    pixel_.b = saturated(pixel_.b + color.b);
+  }
+
+  // A layer over what lies behind it; `rounding` is added to the light that it takes, in per cent.
+  outcome composite(const clut_color& color, int weight, int rounding = 0) {
+    alpha_ = color.a;
+    const rgb faded = scaled(rgb_of(color), brightness_, 16);
+    const int64_t share = int64_t{left_ >> 7} * weight;
+    brighten({faded.r * share / 25600, faded.g * share / 25600, faded.b * share / 25600});
+    left_ -= (left_ * weight + rounding) / 100;
+    pixel_.a = alpha_;
+    pixel_.depth = depth_;
+    hit_ = at_;
+    return left_ <= no_light ? DONE : GO_ON;
+  }
+
+  // The colour of a class that the ray went through, by the length of its way.
+  int add_thickness() {
+    if (run_start_ == 0) return left_;
+    if (run_length_ == 0) run_length_ = depth_ - run_start_;
+    const int64_t thickness = int64_t{instance_.opacity} * run_length_ >> 12;
+    int64_t left = left_;
+    if (thickness < 0) {
+      thickness_color_ = {};
+    } else if (thickness <= 0xffff) {
+      thickness_color_ = scaled(thickness_color_, thickness, 16);
+      left -= thickness >> 3;
+    } else {
+      left -= 0x2000;
+    }
+    brighten(thickness_color_);
+    return static_cast<int>(std::max<int64_t>(left, 0));
+  }
+
+  void end() {
+    const bool absorbs = hit_.x >= 0;
+    if (absorbs && left_ <= 256) return;
+    const int left = add_thickness();
+    if (absorbs) pixel_.a = static_cast<uint16_t>(65536 - 2 * left);
+  }
+
+  // ---- Modes ----
+
+  template <int Mode>
+  outcome sample() {
+    if constexpr (Mode == CAST_XYT || Mode == CAST_XYZT2) return layers_with_thickness<Mode == CAST_XYT>();
+    if constexpr (Mode == CAST_SMN) return spheres();
+    if constexpr (Mode == CAST_REFR) return refraction();
+    if (is_cut()) return GO_ON;
+    if constexpr (Mode == CAST_XYZ) return translucent_layers();
+    if constexpr (Mode == CAST_KE) return all_edges();
+    if constexpr (Mode == CAST_VFG) return weighted_by_grey();
+    if constexpr (Mode == CAST_RGB) return raw_values();
+    if constexpr (Mode == CAST_QRG) return normal_as_color();
+    if (!is_opaque()) return GO_ON;
+    if constexpr (Mode == CAST_ZSH) return show({mapped_, 0, 0});
+    if constexpr (Mode == CAST_KES) return show(scaled(edge(instance_.opacity), brightness_, 16));
+    if constexpr (Mode == CAST_GRY) return grey();
+    if constexpr (Mode == CAST_MIP || Mode == CAST_MIIP) return extreme<Mode == CAST_MIP>();
+    return GO_ON;
+  }
+
+  outcome translucent_layers() {
+    const clut_color& color = shaded(mapped_).color;
+    const auto alpha = static_cast<uint16_t>(color.a * instance_.classes[mapped_].opacity >> 16);
+    if (alpha == 0) return GO_ON;
+    const int64_t share = (int64_t{left_} * alpha >> 16) * brightness_ >> 16;
+    const rgb more = scaled(rgb_of(color), share, 15);
+    put({pixel_.r + more.r, pixel_.g + more.g, pixel_.b + more.b});
+    left_ = (0xffff - alpha) * left_ >> 16;
+    return left_ <= no_light ? DONE : GO_ON;
+  }
+
+  template <bool Edges>
+  outcome layers_with_thickness() {
+    if (is_opaque() && !is_cut()) {
+      left_ = add_thickness();
+      run_length_ = 0;
+      const shade layer = shaded(mapped_);
+      const outcome result = composite(layer.color, layer.weight);
+      run_start_ = 0;
+      return result;
+    }
+    if (seen_[mapped_]) {
+      constexpr int gap = 767;  // between two voxels of the same run
+      run_length_ = depth_ - run_start_;
+      if (run_length_ <= gap) {
+        run_length_ = 0;
+        run_start_ = depth_;
+      }
+      return GO_ON;
+    }
+    if (instance_.classes[mapped_].options & shows_thickness) {
+      thickness_color_ = rgb_of(what_.color(mapped_, thickness_column));
+      run_start_ = depth_;
+    }
+    const int strength = std::max(instance_.opacity, 0);
+    rgb glow;
+    if (Edges) {
+      glow = edge(strength);
+    } else {
+      const clut_color& color = shaded(mapped_).color;
+      alpha_ = color.a;
+      glow = rgb_of(color);
+    }
+    brighten(scaled(glow, std::min(strength, 4095), 12));
+    pixel_.depth = depth_;
+    hit_ = at_;
+    seen_[mapped_] = true;
+    return GO_ON;
+  }
+
+  // Each voxel is a ball that grows with its grey value.
+  outcome spheres() {
+    const rvox corner = whole(at_);
+    constexpr double unit = 1.0 / 65536;
+    const vector3 centre = {corner.x * unit + 0.5, corner.y * unit + 0.5, corner.z * unit + 0.5};
+    const vector3 out = centre - origin_;
+    const double distance = length(out - dot(out, direction_) * direction_);
+    const double radius = std::min((value_ - shared_.grey_min) * (0.5 / shared_.grey_range), 0.5);
+    if (!(radius > distance)) return GO_ON;
+    const clut_color& color = what_.color(mapped_, static_cast<int>(511 * (1 - distance / radius)));
+    alpha_ = color.a;
+    return show(scaled(rgb_of(color), brightness_, 16));
+  }
+
+  outcome all_edges() {
+    const int64_t own = instance_.classes[mapped_].opacity;
+    const int64_t strength = std::clamp<int64_t>(own * instance_.opacity >> 14, 0, 0xffff);
+    brighten(scaled(scaled(edge(strength), strength, 16), brightness_, 16));
+    pixel_.a = saturated(pixel_.a + alpha_);
+    if (pixel_.depth == no_depth) {
+      pixel_.depth = depth_;
+      hit_ = at_;
+    }
+    left_ = 0;
+    return GO_ON;
+  }
+
+  outcome grey() {
+    const clut_color& color =
+        class_ < slice_classes ? grey_color(mapped_) : what_.color(mapped_, flat_column);
+    alpha_ = color.a;
+    return show(rgb_of(color));
+  }
+
+  // The brightest or the darkest colour on the way.
+  template <bool Brightest>
+  outcome extreme() {
+    const clut_color& color = class_ < slice_classes ? grey_color(class_) : what_.color(mapped_, flat_column);
+    if (!Brightest && hit_.x < 0) pixel_.r = pixel_.g = pixel_.b = 0xffff;
+    const bool wins = Brightest ? color.r > pixel_.r || color.g > pixel_.g || color.b > pixel_.b
+                                : color.r < pixel_.r || color.g < pixel_.g || color.b < pixel_.b;
+    left_ = 0;
+    alpha_ = color.a;
+    if (wins) put(rgb_of(color));
+    return GO_ON;
+  }
+
+  outcome weighted_by_grey() {
+    const int64_t grey = std::clamp<int64_t>((value_ - shared_.grey_min) * 100 / shared_.grey_range, 0, 100);
+    const auto weight = static_cast<int>(grey * instance_.classes[mapped_].opacity >> 16);
+    return weight == 0 ? GO_ON : composite(what_.color(mapped_, flat_column), weight, 99);
+  }
+
+  outcome raw_values() { return show(scaled({class_, value_ & 0xff, value_ >> 8}, brightness_, 8)); }
+
+  outcome normal_as_color() {
+    const auto column = [this](int32_t component) {
+      return static_cast<int>(
+          std::min<int64_t>(((component + 4096) * 8 * brightness_ >> 16) * 511 >> 16, 511));
+    };
+    const int32_t* const normal = polartab[value_];
+    return show({what_.color(class_, column(normal[0])).r, what_.color(class_, column(normal[1])).g,
+                 what_.color(class_, column(normal[2])).b});
+  }
+
+  // Transparent classes are media whose number is a hundred times their refractive index.
+  outcome refraction() {
+    if (is_opaque() && !is_cut()) {
+      const shade layer = shaded(class_);
+      return composite(layer.color, layer.weight);
+    }
+    const double index = class_ * 0.01;
+    if (index == index_) return GO_ON;
+    if (++interfaces_ > most_interfaces) return RAY_END;
+    bend(index);
+    left_ = static_cast<int>(int64_t{std::min(instance_.opacity, 4095)} * left_ >> 12);
+    return left_ <= no_light ? RAY_END : GO_ON;
+  }
+
+  // Into a medium of that index, or back from its surface.
+  void bend(double index) {
+    const int32_t* const table = polartab[value_];
+    const vector3 normal_in_voxels = {double(table[0]), double(table[1]), double(table[2])};
+    vector3 normal = what_.to_view.turn(normal_in_voxels);
+    if (const double size = length(normal); size > 0) normal = 1 / size * normal;
+    const vector3 incoming = normalized(what_.to_view.turn(direction_));
+    const double ratio = index > 0 ? index_ / index : 0;
+    const vector3 through = dot(incoming, normal) * normal;
+    const vector3 along = ratio * (incoming - through);
+    const double sine = length(along);
+    vector3 outgoing;
+    if (sine > 1 || ratio == 0) {
+      outgoing = incoming - 2 * through;
+    } else {
+      const double depth = length(through);
+      const vector3 inwards = depth > 0 ? 1 / depth * through : through;
+      outgoing = along + std::sqrt(1 - sine * sine) * inwards;
+      index_ = index;
+    }
+    direction_ = normalized(what_.to_voxel.turn(outgoing));
+    step_ = to_fixed(direction_);
+  }
+
+  const raycast_scene& shared_;
+  const scene& what_;
+  const renderer& instance_;
+  rvox at_, step_;
+  const rvox light_;
+  const vector3 origin_;
+  vector3 direction_;
+  rpix& pixel_;
+  rvox& hit_;
+
+  // The current sample.
+  int class_ = 0, mapped_ = 0, value_ = 0;
+  int32_t depth_ = -1;
+  int64_t brightness_ = 65536;
+
+  bool moved_ = false;       // by a leap
+  int left_ = all_light;     // never grows
+  uint16_t alpha_ = 0xffff;  // of the last colour
+  // Of a transparent class: where the ray met it, and how long it stayed.
+  int32_t run_start_ = 0, run_length_ = 0;
+  rgb thickness_color_ = {0xffff, 0xffff, 0xffff};
+  std::bitset<256> seen_;  // classes that glowed already
+  double index_ = 1;       // of refraction
+  int interfaces_ = 0;
+};
+
+}  // namespace
+
+void raycast_kernel::trace(const ray& start, rpix* pixel, rvox* hit) const {
+  raycast_ray each(shared_, start, pixel, hit);
+  switch (shared_.instance.rendermodenum) {
+    case CAST_XYZ:
+      return each.run<CAST_XYZ>();
+    case CAST_XYT:
+      return each.run<CAST_XYT>();
+    case CAST_XYZT2:
+      return each.run<CAST_XYZT2>();
+    case CAST_SMN:
+      return each.run<CAST_SMN>();
+    case CAST_ZSH:
+    case CAST_ZSH2:
+      return each.run<CAST_ZSH>();
+    case CAST_KES:
+      return each.run<CAST_KES>();
+    case CAST_KE:
+      return each.run<CAST_KE>();
+    case CAST_GRY:
+      return each.run<CAST_GRY>();
+    case CAST_MIP:
+      return each.run<CAST_MIP>();
+    case CAST_MIIP:
+      return each.run<CAST_MIIP>();
+    case CAST_VFG:
+      return each.run<CAST_VFG>();
+    case CAST_QRG:
+      return each.run<CAST_QRG>();
+    case CAST_REFR:
+      return each.run<CAST_REFR>();
+    default:
+      return each.run<CAST_RGB>();
+  }
+}

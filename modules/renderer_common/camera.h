@@ -1,0 +1,81 @@
+// The rays of one eye.
+#pragma once
+
+#include <algorithm>
+#include <climits>
+
+#include "modules/renderer_common/scene.h"
+
+// Where an eye is, seen from the view's position.
+struct eye {
+  vector3 offset;       // in the world
+  double turn_degrees;  // to the right
+  double shift;         // of the picture's middle, in pixels
+};
+
+struct ray {
+  vector3 origin;     // all in voxels
+  vector3 direction;  // of length 1
+  rvox position, step;
+  int column, row;
+};
+
+// A length of 0 gives the x axis.
+vector3 normalized(const vector3& v);
+// 16.16 fixed point, rounded to nearest.
+rvox to_fixed(const vector3& v);
+
+class camera {
+ public:
+  camera(const scene& what, const eye& from);
+
+  // The rays of a row of pixels.
+  class row {
+   public:
+    // The ray through a column, from where it enters the volume's box. False when it misses it.
+    bool start(int column, ray* result) const;
+
+   private:
+    friend camera;
+    const camera* from_;
+    int number_;
+    vector3 first_;  // direction to the middle column, and in parallel projection the place
+  };
+  row at(int number) const;
+
+  // Of the view, turned into voxels.
+  vector3 direction, right, down;
+  vector3 turned_direction;
+  vector3 position;  // of the eye
+  // World length along the view's direction of a step of one voxel along each axis.
+  vector3 depth_of_step;
+
+ private:
+  const scene& scene_;
+  int geometry_;
+  double pixel_x_, pixel_y_;  // size: world units at distance 1, or degrees
+  vector3 column_step_;
+  vector3 turned_right_;
+  double middle_x_;
+  int middle_y_;
+};
+
+// How far a position lies from the eye, along the view's direction: 24.8 fixed point, as pixels keep it.
+class depth_gauge {
+ public:
+  // From the eye itself, or from the corner of its voxel.
+  depth_gauge(const camera& from, bool whole_voxels);
+
+  int32_t operator()(const rvox& place) const {
+    const int64_t depth =
+        int64_t{place.x} * step_.x + int64_t{place.y} * step_.y + int64_t{place.z} * step_.z - eye_;
+    return static_cast<int32_t>(std::clamp<int64_t>(depth >> 24, INT_MIN, INT_MAX - 1));
+  }
+
+ private:
+  rvox step_;  // of one voxel along each axis, 16.16
+  int64_t eye_;
+};
+
+// The same form of a length; what is too long never ends.
+int32_t depth_limit(double length);

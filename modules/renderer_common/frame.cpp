@@ -1,0 +1,133 @@
+#include "modules/renderer_common/frame.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "core/global_state.h"
+#include "core/parallel.h"
+#include "gui/event_loop.h"
+#include "gui/waitbar.h"
+#include "processing/matrix.h"
+#include "view/transforms.h"
+#include "volume/field_access.h"
+#include "volume/placement.h"
+#include "volume/volume_object.h"
+
+// Positions are 32 bits, half of them for the voxel.
+static constexpr int most_voxels = 32767;
+
+static affine_map inverse(const affine_map& map) {
+  affine_map result = {};
+  matrix_invert(map.matrix, result.matrix);
+  result.offset = -result.turn(map.offset);
+  return result;
+}
+
+static affine_map voxels_to_world(const voxelfield* volume, const view* where) {
+  double values[12];
+  voxelfield_gettrans(volume, view_get_FoR(where), values);
+  affine_map map = {};
+  std::copy_n(values, 9, map.matrix);
+  map.offset = vector_of(values + 9);
+  return map;
+}
+
+frame::frame(view* where, renderer* instance, int quality)
+    : where_(where), instance_(instance), quality_(quality) {
+  scene_.where = where;
+  scene_.instance = instance;
+}
+
+bool frame::find_volume() {
+  voxelfield* const volume = renderer_get_defaultfield(instance_);
+  if (!volume) return false;
+  scene_.volume = volume;
+  instance_->vobject = get_volume_object_void(volume);
+
+  ef_vector place = instance_->selectedpoint;
+  ef_vector_clip(&place, &volume->clip.min, &volume->clip.max);
+  place[0] = place[1] = place[2] = 0;
+  ef_vector_limit1(&place, &volume->size);
+  const auto find = [&](const char* name, int type) {
+    return volume_getfield_dataptr_renderer_at(name, type, where_, instance_, volume, &place);
+  };
+  scene_.norm = static_cast<const uint16_t*>(find("Norm", EF_U16));
+  scene_.classes = static_cast<const uint8_t*>(find("Class", EF_U8));
+  scene_.depth = static_cast<const uint8_t*>(find("Depth", EF_U8));
+  return true;
+}
+
+bool frame::find_buffers() {
+  renderer_resize_rasterbufs_if_needed(where_, instance_);
+  const picture<rpix> pixels(instance_->fields, "RB right");
+  const picture<rvox> hits(instance_->fields, "RV right");
+  return pixels.has_size(where_->width, where_->height) && hits.has_size(where_->width, where_->height);
+}
+
+void frame::clear() {
+  for (const char* const name : {"RB right", "RB left"}) {
+    if (rasterbuf* const buffer = extrafield_get_byname(&instance_->fields, name))
+      rasterbuf_fill_none(buffer);
+  }
+  for (const char* const name : {"RV right", "RV left"}) {
+    if (rendervoxfield* const buffer = extrafield_get_byname(&instance_->fields, name)) {
+      rendervoxfield_fill_none(buffer);
+    }
+  }
+}
+
+void frame::prepare() {
+  const voxelfield& volume = *scene_.volume;
+  view_fromcamera(where_);
+  clut2d_reset(instance_);
+  scene_.columns = clut2d_get(instance_);
+  scene_.overlay = ovllut_get(instance_);
+  for (int i = 0; i < 3; ++i) {
+    scene_.size[i] = volume.size[i];
+    scene_.min[i] = std::max({volume.clip.min[i], instance_->clip.min[i], 0});
+    scene_.max[i] = std::min({volume.clip.max[i], instance_->clip.max[i], volume.size[i], most_voxels});
+  }
+  scene_.row = volume.mult[0];
+  scene_.slice = volume.mult[1];
+  scene_.to_view = voxels_to_world(&volume, where_);
+  scene_.to_voxel = inverse(scene_.to_view);
+  lamina_renderer_mkloccuts(instance_, &volume, scene_.cuts);
+}
+
+eye frame::eye_at(int side) const {
+  if (where_->stereo_mode == 0) return {};
+  return {side * where_->stereo_base * where_->vright, side * where_->stereo_deg,
+          side * where_->stereo_comp * where_->width};
+}
+
+void frame::draw_rows(int side, const row_tracer& trace) {
+  const picture<rpix> pixels(instance_->fields, side > 0 ? "RB right" : "RB left");
+  const picture<rvox> hits(instance_->fields, side > 0 ? "RV right" : "RV left");
+  const int width = where_->width, height = where_->height;
+  if (!pixels.has_size(width, height) || !hits.has_size(width, height)) return;
+
+  int step_x = where_->scalemeup, step_y = where_->scalemeup;
+  if (quality_ & RENDER_PREVIEW) {
+    if (where_->fastrender_x) step_x *= where_->fastrender_x;
+    if (where_->fastrender_y) step_y *= where_->fastrender_y;
+  }
+  constexpr int rows_together = 8;
+  const int band = (rows_together + step_y - 1) / step_y * step_y;
+  parallel_bands(height, band, [&](int64_t first, int64_t end, int) {
+    for (int64_t y = first; y < end; y += step_y) {
+      rpix* const row = pixels.row(static_cast<int>(y));
+      rvox* const hit_row = hits.row(static_cast<int>(y));
+      std::fill_n(row, width, rpix_nopix);
+      std::fill_n(hit_row, width, rvox_novox);
+      trace(static_cast<int>(y), step_x, row, hit_row);
+      for (int x = 0; step_x > 1 && x < width; ++x) {
+        row[x] = row[x - x % step_x];
+        hit_row[x] = hit_row[x - x % step_x];
+      }
+      for (int64_t copy = y + 1; copy < std::min(y + step_y, end); ++copy) {
+        std::copy_n(row, width, pixels.row(static_cast<int>(copy)));
+        std::copy_n(hit_row, width, hits.row(static_cast<int>(copy)));
+      }
+    }
+  });
+}

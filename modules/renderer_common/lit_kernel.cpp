@@ -1,0 +1,45 @@
+#include "modules/renderer_common/lit_kernel.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <iterator>
+
+const char* const greymodes3d[] = {"Gradient", "Z-Shade",  "GaussReg", "GaussInt", "KES",   "KE",  "MAP",
+                                   "ADD",      "Akku-ZSH", "Grad2",    "VR",       "IPIVR", "RGB", nullptr};
+
+static std::array<double, 13> make_sigma_table() {
+  std::array<double, 13> table = {1};
+  for (int k = 1; k < 13; ++k) table[k] = std::exp(-k / 2.0) / std::sqrt(k);
+  return table;
+}
+const std::array<double, 13> sigma_table = make_sigma_table();
+
+// `finestep` 1 stands for 6, and from 100 on counts from there.
+static int refinements_of(int finestep) {
+  constexpr int bits_of_step = 32;
+  const int count = finestep >= 100 ? finestep - 100 : finestep == 1 ? 6 : finestep;
+  return std::clamp(count, 0, bits_of_step);
+}
+
+lit_scene::lit_scene(const scene& the_scene, const camera& from, const lit_settings& all)
+    : what(the_scene),
+      instance(*the_scene.instance),
+      settings(all),
+      mode(the_scene.volume->type == VOL_RGB ? int{LIT_RGB} : instance.rendermodenum),
+      inverted(instance.flags & RENDERER_INVPAL ? 256 : 0),
+      background_row(the_scene.volume->classmap[0] + inverted),
+      refinements(refinements_of(instance.finestep)),
+      leaps(the_scene.depth && !(instance.flags & RENDERER_NOACCEL)),
+      depth_limit(::depth_limit(std::trunc(instance.frontcut + instance.maxdepth))),
+      fading(instance.light >= 1 ? 1.0 / 256 / instance.light : 1),
+      depth_of(from, false),
+      view_{from.right, from.down, from.turned_direction} {}
+
+vector3 lit_scene::light_for(const ray& start) const {
+  if (instance.lightmode == LIGHT_PARALLEL) return view_.forward;
+  const vector3 light = light_of_ray(instance.lightmode, start.direction, view_);
+  if (instance.lightmode == LIGHT_FLAT_TOP) return 0.85 * light;
+  const double* const scale = what.volume->scale;
+  return normalized({light.x * scale[0], light.y * scale[1], light.z * scale[2]});
+}

@@ -1,0 +1,82 @@
+// The kernel of the renderers that find surfaces between voxels. In which fields they look is up to a policy:
+//
+//   struct my_voxels {
+//     static constexpr int farthest_leap = 255;  // what "Depth" values above it say is no distance
+//     explicit my_voxels(const scene& what);
+//     int record(ptrdiff_t voxel) const;            // of the class records: is it shown, and how is it cut?
+//     int row(ptrdiff_t voxel) const;               // of the colour table
+//     uint32_t value(ptrdiff_t voxel) const;
+//     uint32_t value_at(const rvox& place) const;   // what surfaces are made of, between voxels
+//     double density(ptrdiff_t voxel) const;        // the same at a voxel
+//     clut_color packed_color(ptrdiff_t voxel, bool inverted) const;
+//   };
+#pragma once
+
+#include <array>
+
+#include "modules/renderer_common/camera.h"
+#include "modules/renderer_common/light.h"
+#include "modules/renderer_common/scene.h"
+
+enum lit_mode : int {
+  LIT_GRADIENT,
+  LIT_ZSHADE,
+  LIT_GAUSSREG,
+  LIT_GAUSSINT,
+  LIT_KES,
+  LIT_KE,
+  LIT_MAP,
+  LIT_ADD,
+  LIT_AKKU_ZSH,
+  LIT_GRAD2,
+  LIT_VR,
+  LIT_IPIVR,
+  LIT_RGB,
+};
+extern const char* const greymodes3d[];  // their names
+
+// What commands set for all instances of a module's renderer.
+struct lit_settings {
+  int32_t gradient_distance = 65536;  // 16.16 voxels
+  double groove_depth = -1;           // none below 0
+};
+
+// The weights of neighbours by their squared distance.
+extern const std::array<double, 13> sigma_table;
+
+// What all rays of an eye share.
+struct lit_scene {
+  lit_scene(const scene& the_scene, const camera& from, const lit_settings& all);
+
+  vector3 light_for(const ray& start) const;
+
+  const scene& what;
+  const renderer& instance;
+  const lit_settings& settings;
+  const int mode;
+  const int inverted;        // 256 for the second half of the colour table
+  const int background_row;  // of the colour table
+  const int refinements;     // one more than how often a step is halved to find a surface
+  const bool leaps;          // by the distances in "Depth"
+  const int32_t depth_limit;
+  const double fading;  // per unit of depth
+  const depth_gauge depth_of;
+
+ private:
+  const light_frame view_;
+};
+
+template <class Voxels>
+class lit_kernel {
+ public:
+  lit_kernel(const scene& what, const camera& from, const lit_settings& settings)
+      : shared_(what, from, settings), voxels_(what) {}
+
+  void trace(const ray& start, rpix* pixel, rvox* hit) const;
+
+ private:
+  const lit_scene shared_;
+  const Voxels voxels_;
+};
+
+#include "modules/renderer_common/lit_modes.h"  // IWYU pragma: export

@@ -1,0 +1,412 @@
+// What each mode of the lit kernel makes of the samples along a ray. Included by lit_kernel.h.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+constexpr int surface_alpha = 0x8000;  // of the colour table: surfaces lie where it is passed
+constexpr int all_light = 0x8000;      // what a ray has left at its start
+constexpr int no_light = 0xff;         // with that little left it is done
+
+template <class Voxels>
+class lit_ray {
+ public:
+  lit_ray(const lit_scene& shared, const Voxels& voxels, const ray& start, rpix* pixel, rvox* hit)
+      : shared_(shared),
+        what_(shared.what),
+        voxels_(voxels),
+        at_(start.position),
+        step_(start.step),
+        light_(shared.light_for(start)),
+        row_(shared.background_row),
+        pixel_(*pixel),
+        hit_(*hit) {
+    if (shared.instance.flags & RENDERER_DITHERDEPTH) {
+      const int quarters = (start.column & 1) + 2 * (start.row & 1);
+      const auto part = [quarters](int32_t step) { return step * quarters / 4; };
+      at_ = moved(at_, {part(step_.x), part(step_.y), part(step_.z)}, 1);
+    }
+  }
+
+  template <int Mode>
+  void run() {
+    while (what_.holds(at_)) {
+      // Until a surface moves the ray off its steps.
+      int left = what_.steps_inside(at_, step_);
+      aligned_ = true;
+      while (aligned_) {
+        int steps = 1;
+        voxel_ = what_.element(at_);
+        const int leap = shared_.leaps ? leap_from(voxel_) : 0;
+        if (leap > 0) {
+          steps = leap;
+        } else if (is_shown()) {
+          const outcome result = sample<Mode>();
+          if (result == DONE) return;
+          if (result == FINISH) return finish();
+          if (result == RAY_END) return end();
+          if (!aligned_) break;
+        }
+        left -= steps;
+        if (left < 0) return end();
+        at_ = moved(at_, step_, steps);
+      }
+      at_ = moved(at_, step_, 1);
+    }
+    end();
+  }
+
+ private:
+  enum outcome { GO_ON, RAY_END, FINISH, DONE };
+
+  static rvox moved(const rvox& from, const rvox& step, int steps) {
+    return {from.x + step.x * steps, from.y + step.y * steps, from.z + step.z * steps};
+  }
+
+  int leap_from(ptrdiff_t voxel) {
+    if (hit_.x == rvox_novox.x) hit_.x = reached;
+    const int distance = what_.depth[voxel];
+    return distance <= Voxels::farthest_leap ? distance : 0;
+  }
+
+  bool is_shown() const {
+    const clut_class& record = shared_.instance.classes[voxels_.record(voxel_)];
+    return record.opacity != 0 && !what_.is_cut(record.options, at_);
+  }
+
+  // ---- Ends ----
+
+  void put(uint16_t alpha) {
+    pixel_.r = red_;
+    pixel_.g = green_;
+    pixel_.b = blue_;
+    pixel_.a = alpha;
+  }
+  void end() { put(static_cast<uint16_t>(left_ <= 256 ? 0xffff : 65536 - 2 * left_)); }
+  void finish() { put(0xffff); }
+
+  // ---- Shared steps ----
+
+  // The class row changes with each lookup, unless all classes share the background's.
+  void look_up(ptrdiff_t voxel) {
+    if (!(shared_.instance.flags & RENDERER_SYMPAL)) row_ = voxels_.row(voxel) + shared_.inverted;
+  }
+  uint32_t opacity() const { return shared_.instance.classes[row_].opacity; }
+  const clut_color& color_of(uint32_t value) const { return what_.color(row_, what_.columns[value]); }
+  int alpha_at(const rvox& place) const { return color_of(voxels_.value_at(place)).a; }
+
+  bool too_deep() {
+    pixel_.depth = shared_.depth_of(at_);
+    return pixel_.depth > shared_.depth_limit;
+  }
+
+  // Halves the step until the surface lies close.
+  void refine(int alpha) {
+    for (int i = 1; i < shared_.refinements; ++i) {
+      const rvox part = {step_.x >> i, step_.y >> i, step_.z >> i};
+      at_ = moved(at_, part, alpha > surface_alpha ? -1 : 1);
+      alpha = alpha_at(at_);
+    }
+    aligned_ = shared_.refinements < 2;
+  }
+
+  // From the value in the middle to those in front of it on each axis.
+  vector3 forward_difference(const rvox& from, uint32_t middle) const {
+    const int distance = shared_.settings.gradient_distance;
+    const auto difference = [&](const rvox& place) {
+      return static_cast<double>(voxels_.value_at(place)) - middle;
+    };
+    const double* const scale = what_.volume->scale;
+    return {difference({from.x + distance, from.y, from.z}) * (1 / scale[0]),
+            difference({from.x, from.y + distance, from.z}) * (1 / scale[1]),
+            difference({from.x, from.y, from.z + distance}) * (1 / scale[2])};
+  }
+
+  vector3 gaussian_derivative() const {
+    vector3 sum = {};
+    for (int z = -2; z <= 2; ++z) {
+      for (int y = -2; y <= 2; ++y) {
+        for (int x = -2; x <= 2; ++x) {
+          const double value = voxels_.value_at(moved(at_, {x, y, z}, 65536));
+          const double weight = sigma_table[x * x + y * y + z * z] * value;
+          sum = sum + weight * vector3{double(x), double(y), double(z)};
+        }
+      }
+    }
+    return sum;
+  }
+
+  vector3 gaussian_regression() const {
+    constexpr double unit = 1.0 / 65536;
+    const vector3 place = {at_.x * unit - 0.5, at_.y * unit - 0.5, at_.z * unit - 0.5};
+    const int middle[] = {at_.x >> 16, at_.y >> 16, at_.z >> 16};
+    int first[3], last[3];
+    for (int i = 0; i < 3; ++i) {
+      first[i] = std::max(middle[i] - 2, 0);
+      last[i] = std::min(middle[i] + 2, what_.size[i] - 1);
+    }
+    vector3 sum = {};
+    for (int z = first[2]; z <= last[2]; ++z) {
+      for (int y = first[1]; y <= last[1]; ++y) {
+        for (int x = first[0]; x <= last[0]; ++x) {
+          const vector3 out = vector3{double(x), double(y), double(z)} - place;
+          const double distance = length(out);
+          const double density = voxels_.density(x + y * what_.row + z * what_.slice) - 32768;
+          const double weight = std::exp(-distance * distance / 2) * density;
+          sum = sum + (distance > 0 ? weight / distance * out : vector3{weight, 0, 0});
+        }
+      }
+    }
+    return sum;
+  }
+
+  // Lets every voxel show as a small bump.
+  vector3 grooved(const vector3& gradient) const {
+    const double depth = shared_.settings.groove_depth;
+    if (depth < 0) return gradient;
+    const auto bump = [depth](double component, int32_t place) {
+      const double out = (place & 0xffff) / 65536.0 - 0.5;
+      return (1 - depth) * component - 32 * depth * out * out * out * out * out;
+    };
+    const vector3 normal = normalized(gradient);
+    return {bump(normal.x, at_.x), bump(normal.y, at_.y), bump(normal.z, at_.z)};
+  }
+
+  // Both sides of a surface look the same.
+  int shade(const vector3& gradient, double scale) const {
+    const double brightness = std::abs(scale * dot(normalized(gradient), light_));
+    return brightness < 511 ? static_cast<int>(brightness) : 511;
+  }
+
+  // Adds a colour with a share of 0x8000.
+  void add(const clut_color& color, uint32_t share) {
+    red_ = static_cast<uint16_t>(red_ + (color.r * share >> 15));
+    green_ = static_cast<uint16_t>(green_ + (color.g * share >> 15));
+    blue_ = static_cast<uint16_t>(blue_ + (color.b * share >> 15));
+  }
+
+  outcome go_on_or_finish() {
+    alpha_ = static_cast<uint16_t>(~left_);
+    return left_ <= no_light ? FINISH : GO_ON;
+  }
+
+  // ---- Modes ----
+
+  template <int Mode>
+  outcome sample() {
+    if constexpr (Mode == LIT_GRADIENT || Mode == LIT_GRAD2) return lit_surfaces<Mode == LIT_GRAD2>();
+    if constexpr (Mode == LIT_GAUSSREG || Mode == LIT_GAUSSINT) return first_surface<Mode == LIT_GAUSSREG>();
+    if constexpr (Mode == LIT_MAP) return most_opaque();
+    if constexpr (Mode == LIT_ADD) return sum();
+    if constexpr (Mode == LIT_VR) return cloud();
+    if constexpr (Mode == LIT_IPIVR) return integrated_cloud();
+    if constexpr (Mode == LIT_RGB) return packed_color();
+    return GO_ON;
+  }
+
+  // All surfaces that the ray enters, one over the other.
+  template <bool Snapped>
+  outcome lit_surfaces() {
+    look_up(voxel_);
+    if (opacity() == 0) return GO_ON;
+    const int alpha = alpha_at(at_);
+    if (state_ == INSIDE) {
+      if (alpha < surface_alpha) state_ = 0;
+      return GO_ON;
+    }
+    if (alpha <= surface_alpha) return GO_ON;
+    refine(alpha);
+    if (too_deep()) return RAY_END;
+    hit_ = at_;
+    state_ = INSIDE;
+    const auto within = [this](int32_t place, int axis) {
+      return std::clamp(place >> 16, 0, what_.size[axis] - 1);
+    };
+    look_up(within(at_.x, 0) + within(at_.y, 1) * what_.row + within(at_.z, 2) * what_.slice);
+    const uint32_t own = opacity() & 0xffff;
+    const uint32_t share = left_ * own >> 16;
+    if (share == 0) return GO_ON;
+
+    constexpr int quarters = ~0x3fff;
+    const rvox from = Snapped ? rvox{at_.x & quarters, at_.y & quarters, at_.z & quarters} : at_;
+    const double cue = std::max(1 - pixel_.depth * shared_.fading, 0.0);
+    const int column = shade(forward_difference(from, voxels_.value_at(at_)), 511 * cue);
+    add(what_.color(row_, column), share);
+    left_ = static_cast<int>((0xffff - own) * left_ >> 16);
+    return go_on_or_finish();
+  }
+
+  template <bool Regression>
+  outcome first_surface() {
+    look_up(voxel_);
+    const int alpha = alpha_at(at_);
+    if (alpha <= surface_alpha) return GO_ON;
+    refine(alpha);
+    if (too_deep()) return RAY_END;
+    if (opacity() == 0) return GO_ON;
+    const int column = shade(grooved(Regression ? gaussian_regression() : gaussian_derivative()), 511);
+    const clut_color& color = what_.color(row_, column);
+    pixel_ = {color.r, color.g, color.b, 0xffff, pixel_.depth};
+    hit_ = at_;
+    return DONE;
+  }
+
+  uint32_t chosen_value() const {
+    return shared_.instance.finestep ? voxels_.value_at(at_) : voxels_.value(voxel_);
+  }
+
+  outcome most_opaque() {
+    if (too_deep()) return RAY_END;
+    const uint32_t value = chosen_value();
+    look_up(voxel_);
+    const clut_color& color = color_of(value);
+    const auto alpha = static_cast<uint16_t>(color.a * opacity() >> 16);
+    if (alpha <= alpha_) return GO_ON;
+    left_ = all_light - static_cast<int>(opacity()) / 2;
+    hit_ = at_;
+    red_ = color.r;
+    green_ = color.g;
+    blue_ = color.b;
+    alpha_ = alpha;
+    return alpha == 0xffff ? RAY_END : GO_ON;
+  }
+
+  // The sum of the values goes into the depth.
+  outcome sum() {
+    if (pixel_.depth == no_depth) pixel_.depth = 0;
+    if (shared_.depth_of(at_) > shared_.depth_limit) return RAY_END;
+    const uint32_t value = voxels_.value(voxel_);
+    look_up(voxel_);
+    const clut_color& color = color_of(value);
+    pixel_.depth += static_cast<int32_t>(value);
+    const auto brighter = [this](uint16_t channel, uint16_t more) {
+      return static_cast<uint16_t>(std::min<uint32_t>(channel + (more * opacity() >> 24), 0xffff));
+    };
+    red_ = brighter(red_, color.r);
+    green_ = brighter(green_, color.g);
+    blue_ = brighter(blue_, color.b);
+    if (hit_.x < 0) {
+      hit_ = at_;
+      left_ = 0;
+    }
+    return GO_ON;
+  }
+
+  // The less a surface faces the light, the darker it gets.
+  clut_color darkened(const clut_color& color, uint32_t value) const {
+    const int64_t strength = shared_.instance.opacity;
+    if (strength <= 0) return color;
+    const double facing = std::abs(512 * dot(normalized(forward_difference(at_, value)), light_));
+    const int away = facing < 512 ? 512 - static_cast<int>(facing) : 0;
+    const auto dark = static_cast<uint32_t>(std::min<int64_t>(away * strength >> 10, 512));
+    const auto darker = [dark](uint16_t channel) {
+      return static_cast<uint16_t>(channel - (channel * dark >> 9));
+    };
+    return {darker(color.r), darker(color.g), darker(color.b), color.a};
+  }
+
+  // The ray shows the place that contributes most.
+  outcome cloud() {
+    const uint32_t value = chosen_value();
+    look_up(voxel_);
+    const clut_color& color = color_of(value);
+    const uint32_t alpha = color.a * opacity() >> 16;
+    const uint32_t share = left_ * alpha >> 16;
+    if (static_cast<int>(share) > state_) {
+      hit_ = at_;
+      if (too_deep()) return RAY_END;
+      state_ = static_cast<int>(share);
+    } else if (share == 0) {
+      return GO_ON;
+    }
+    add(darkened(color, value), share);
+    left_ = static_cast<int>((0x10000 - alpha) * left_ >> 16);
+    return go_on_or_finish();
+  }
+
+  // Takes in all colours between those of the last sample and of this one.
+  outcome integrated_cloud() {
+    const uint32_t value = chosen_value();
+    look_up(voxel_);
+    const int column = what_.columns[value];
+    if (last_column_ < 0) last_column_ = column;
+    const int direction = last_column_ <= column ? 1 : -1;
+    const double share_of_each = 1.0 / (std::abs(column - last_column_) + 1);
+    pixel_.depth = shared_.depth_of(at_);
+    uint16_t red = 0, green = 0, blue = 0;
+    for (int i = last_column_; i != column + direction; i += direction) {
+      const clut_color& color = what_.color(row_, i);
+      const double own = (color.a * opacity() >> 16) / 65535.0;
+      const double power2 = own * own, power4 = power2 * power2;
+      const double mixed = own * share_of_each + power4 * power4 * (1 - share_of_each);
+      const auto alpha = static_cast<uint16_t>(static_cast<uint32_t>(65535 * mixed));
+      const uint32_t share = alpha * left_ >> 16;
+      if (share == 0) continue;
+      red = static_cast<uint16_t>(red + (color.r * share >> 15));
+      green = static_cast<uint16_t>(green + (color.g * share >> 15));
+      blue = static_cast<uint16_t>(blue + (color.b * share >> 15));
+      left_ = static_cast<int>((0x10000u - alpha) * left_ >> 16);
+      if (left_ <= no_light) break;
+    }
+    last_column_ = column;
+    add(darkened({red, green, blue, 0}, value), all_light);
+    return go_on_or_finish();
+  }
+
+  outcome packed_color() {
+    if (too_deep()) return RAY_END;
+    const clut_color color = voxels_.packed_color(voxel_);
+    red_ = color.r;
+    green_ = color.g;
+    blue_ = color.b;
+    hit_ = at_;
+    return FINISH;
+  }
+
+  static constexpr int32_t reached = -2;  // the ray met the volume, but showed nothing yet
+  static constexpr int INSIDE = 1;
+
+  const lit_scene& shared_;
+  const scene& what_;
+  const Voxels& voxels_;
+  rvox at_;
+  const rvox step_;
+  const vector3 light_;
+  ptrdiff_t voxel_ = 0;
+  int row_;  // of the colour table
+  rpix& pixel_;
+  rvox& hit_;
+  uint16_t red_ = 0, green_ = 0, blue_ = 0, alpha_ = 0;
+  int left_ = all_light;
+  int last_column_ = -1;
+  int state_ = 0;        // of surfaces: INSIDE one; of clouds: the largest share yet
+  bool aligned_ = true;  // the ray still stands where whole steps led it
+};
+
+template <class Voxels>
+void lit_kernel<Voxels>::trace(const ray& start, rpix* pixel, rvox* hit) const {
+  lit_ray<Voxels> each(shared_, voxels_, start, pixel, hit);
+  switch (shared_.mode) {
+    case LIT_GRADIENT:
+      return each.template run<LIT_GRADIENT>();
+    case LIT_GAUSSREG:
+      return each.template run<LIT_GAUSSREG>();
+    case LIT_GAUSSINT:
+      return each.template run<LIT_GAUSSINT>();
+    case LIT_MAP:
+      return each.template run<LIT_MAP>();
+    case LIT_ADD:
+      return each.template run<LIT_ADD>();
+    case LIT_GRAD2:
+      return each.template run<LIT_GRAD2>();
+    case LIT_VR:
+      return each.template run<LIT_VR>();
+    case LIT_IPIVR:
+      return each.template run<LIT_IPIVR>();
+    case LIT_RGB:
+      return each.template run<LIT_RGB>();
+    default:
+      return each.template run<LIT_ZSHADE>();
+  }
+}
