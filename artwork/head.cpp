@@ -297,6 +297,7 @@ template <class Body>
 void for_slices(Body&& body) {
   std::vector<std::thread> workers;
   const int count = std::max(1u, std::thread::hardware_concurrency());
+  workers.reserve(count);
   for (int worker = 0; worker < count; ++worker) {
     workers.emplace_back([=, &body] {
       for (int z = worker; z < height; z += count) body(z);
@@ -507,6 +508,7 @@ static std::string header() {
   std::ostringstream text;
   text << "3D32\n" << width << ' ' << depth << ' ' << height << '\n';
   text << "Voxel/Physicalsize:\t" << edge << ' ' << edge << ' ' << edge << '\n';
+  text << "Image/PhysicalsizeUnit:\tmm\n";
   const auto add_vector = [&](const char* name, const point& p) {
     text << "View/" << name << ":\t" << p.x << ' ' << p.y << ' ' << p.z << '\n';
   };

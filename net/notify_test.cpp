@@ -41,7 +41,7 @@ class notice_client {
       REQUIRE(count > 0);
       received_.append(block, count);
     }
-    const std::string before = received_.substr(0, at);
+    std::string before = received_.substr(0, at);
     received_.erase(0, at + end.size());
     return before;
   }

@@ -20,12 +20,14 @@ def differs(a, b):
 
 
 def wait_for_other(browser, before):
-    """The next picture that clearly differs."""
-    for _ in range(600):
+    """The picture that follows, once it has come to rest and clearly differs."""
+    last = before
+    for _ in range(120):
+        browser.run("new Promise(done => setTimeout(done, 500))")
         now = browser.run(LOOK)
-        if differs(before, now):
+        if now == last and differs(before, now):
             return now
-        browser.run("new Promise(done => setTimeout(done, 50))")
+        last = now
     raise AssertionError(f"the picture stays the same; {browser.problems}")
 
 

@@ -1,7 +1,7 @@
 // What pages ask the server. Its texts are ISO 8859-1.
 
 const bytes = text => Uint8Array.from(text, character => Math.min(character.charCodeAt(0), 255));
-const escaped = text => Array.from(bytes(text), byte => "%" + byte.toString(16).padStart(2, "0")).join("");
+export const escaped = text => Array.from(bytes(text), byte => "%" + byte.toString(16).padStart(2, "0")).join("");
 
 async function ask(address, options) {
   const reply = await fetch(address, options);

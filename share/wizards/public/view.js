@@ -1,5 +1,5 @@
 // A view of the program as its variables: read now and then, written at most once per animation frame.
-import {run} from "/wizards/public/server.js";
+import {escaped, run} from "/wizards/public/server.js";
 
 const quoted = text => `"${text.replace(/["\\]/g, "\\$&")}"`;
 
@@ -12,6 +12,7 @@ export async function evaluate(...expressions) {
 export class View {
   #wishes = new Map();
   #marks = 0;  // bits for the view's word of pending work
+  #rest;
   #sending = false;
 
   constructor(name) {
@@ -21,7 +22,7 @@ export class View {
   }
 
   address(format) {
-    return `/View/${format}/ByPos/${encodeURIComponent(this.name)}/0/0/0`;
+    return `/View/${format}/ByPos/${escaped(this.name)}/0/0/0`;
   }
 
   // Later wishes replace those that have not been sent.
@@ -47,10 +48,11 @@ black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`, mo
       cut: `${this.renderer}.frontcut`,
       homeForward: stored("Direction"), homeRight: stored("Rightvector"), lowest: "$root.func.mirel.toHU(0)",
     };
-    const values = await evaluate(`${volume}.name`, ...Object.values(expressions));
+    const values = await evaluate(`${volume}.name`, `${volume}.meta.physicalsize.unit`, ...Object.values(expressions));
     if (!values) return null;
-    const numbers = values.slice(1).map(text => text.split(" ").map(Number));
-    return {volume: values[0], ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
+    const [name, unit, ...texts] = values;
+    const numbers = texts.map(text => text.split(" ").map(Number));
+    return {volume: name, unit, ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
   }
 
   look(camera) {
@@ -61,8 +63,9 @@ black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`, mo
     this.set({zoom: camera.zoom.toFixed(6)});
   }
 
-  // The picture in its full quality, without waiting until the program finds that everybody rests.
+  // The picture in its full quality. Comes by itself when nothing changes for a moment.
   finish() {
+    clearTimeout(this.#rest);
     this.#mark(1032);
   }
 
@@ -79,6 +82,8 @@ black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`, mo
   #wish(target, value) {
     this.#wishes.delete(target);  // the last one goes last
     this.#wishes.set(target, value);
+    clearTimeout(this.#rest);
+    this.#rest = setTimeout(() => this.finish(), 150);
     if (!this.#sending) this.#send();
   }
 

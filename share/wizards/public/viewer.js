@@ -19,6 +19,7 @@ let home = [];      // where the camera looks at first: forward, right
 let aspect = 1;     // of the view's picture, width to height
 let shownVolume = "";
 let greyWindow = [0, 1];
+let lowest = 0;     // grey value
 
 const rounded = value => Math.abs(value) < 10 ? value.toFixed(1) : Math.round(value).toString();
 
@@ -42,10 +43,9 @@ function refineLater() {
   clearTimeout(refining);
   refining = setTimeout(async () => {
     const before = pictures;
-    const reply = await fetch(view.address("PNG/1"), {cache: "no-store"});
-    if (!reply.ok) return;
-    const blob = await reply.blob();
-    if (pictures === before) show(blob);
+    const reply = await fetch(view.address("PNG/1"), {cache: "no-store"}).catch(() => null);
+    const blob = reply?.ok && await reply.blob();
+    if (blob && pictures === before) show(blob);
   }, 700);
 }
 
@@ -66,17 +66,10 @@ function followSize() {
   view.resize(width, height);
   camera.reshape(aspect, width / height);
   aspect = width / height;
-  look();
+  view.look(camera);
 }
 
 // ---- The camera ----
-
-let resting = 0;
-function look() {
-  view.look(camera);
-  clearTimeout(resting);
-  resting = setTimeout(() => view.finish(), 150);
-}
 
 function reset() {
   camera.aim(...home);
@@ -88,7 +81,7 @@ function reset() {
 function fit() {
   camera.fit(edges, canvas.clientWidth / canvas.clientHeight);
   view.setRenderer({light: Math.round(8 * camera.distance)});  // a little darker at the back
-  look();
+  view.look(camera);
 }
 
 const turnPerPixel = () => Math.PI / Math.min(canvas.clientWidth, canvas.clientHeight);
@@ -96,24 +89,25 @@ const turnPerPixel = () => Math.PI / Math.min(canvas.clientWidth, canvas.clientH
 const gestures = {
   turn(x, y) {
     camera.turn(x * turnPerPixel(), y * turnPerPixel());
-    look();
+    view.look(camera);
   },
   move(x, y) {
     camera.move(x, y, canvas.clientHeight);
-    look();
+    view.look(camera);
   },
   magnify(factor, x, y) {
     camera.magnify(factor, x, y, canvas.clientHeight);
-    look();
+    view.look(camera);
   },
   roll(angle) {
     camera.roll(angle);
-    look();
+    view.look(camera);
   },
   window(x, y) {
     const [low, high] = greyWindow;
     const step = Math.max(high - low, 1) / 300;
     setWindow(low + (y - x / 2) * step, high + (y + x / 2) * step);
+    limitWindow();
   },
   rest() {
     view.finish();
@@ -139,7 +133,7 @@ function setWindow(low, high) {
 }
 
 // From the smallest grey value to far enough above the window.
-function limitWindow(lowest) {
+function limitWindow() {
   const [low, high] = greyWindow;
   for (const slider of [black, white]) {
     slider.min = Math.min(lowest, low);
@@ -163,18 +157,19 @@ function paintCut(share) {
 // ---- What the program knows ----
 
 function describe(state) {
-  shownVolume = state.volume;
-  main.querySelector("h1").textContent = shownVolume;
-  const edges = state.scale.map(edge => Number(edge.toPrecision(3)));
-  const cubes = edges.every(edge => edge === edges[0]);
-  main.querySelector("header p").textContent =
-    `${state.size.join(" × ")} voxels of ${cubes ? edges[0] : edges.join(" × ")} mm`;
+  const sizes = state.scale.map(edge => Number(edge.toPrecision(3)));
+  const cubes = sizes.every(size => size === sizes[0]);
+  return `${state.size.join(" × ")} voxels of ${cubes ? sizes[0] : sizes.join(" × ")} ${state.unit}`;
 }
 
 // Commands, scripts and other people may have changed anything.
 async function refresh() {
   const state = await view.state();
   if (!state) return location.reload();
+  shownVolume = state.volume;
+  main.querySelector("h1").textContent = shownVolume || "No volume";
+  main.querySelector("header p").textContent = shownVolume ? describe(state) : "LOAD and the name of a file bring one.";
+  if (!shownVolume) return;
   Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down});
   [camera.zoom] = state.zoom;
   edges = [state.x, state.y, state.z].map((axis, i) => axis.map(part => part * state.size[i] * state.scale[i]));
@@ -182,9 +177,9 @@ async function refresh() {
   const known = state.homeForward.length === 3 && state.homeRight.length === 3;
   home = known ? [state.homeForward, state.homeRight] : [edges[1], edges[0]];
   radius = Math.hypot(...state.size.map((size, i) => size * state.scale[i])) / 2 || 1;
-  describe(state);
   greyWindow = [state.black[0], state.white[0]];
-  limitWindow(state.lowest[0]);
+  [lowest] = state.lowest;
+  limitWindow();
   paintWindow();
   [page.mode.value] = state.mode;
   const [cut] = state.cut;
@@ -192,8 +187,7 @@ async function refresh() {
   paintCut(Number(page.cut.value));
   aspect = state.width[0] / state.height[0];
   // A new view stands as far from the volume as that is deep, which seldom suits the window.
-  const isNew = Math.abs(camera.distance - Math.hypot(...edges[1])) < 0.01 * radius;
-  if (isNew) fit();
+  if (Math.abs(camera.distance - Math.hypot(...edges[1])) < 0.01 * radius) fit();
 }
 
 async function afterCommand() {
@@ -214,9 +208,12 @@ async function start() {
   main.hidden = page.console.hidden = false;
   fillMenu(page.mode);
   page.controls.open = matchMedia("(min-width: 50rem)").matches;
-  page.save.href = view.address("PNG/100");
+  page.save.href = view.address("PNG/5");
+  // Coarse pictures while somebody turns the view, as coarse as this computer needs.
+  view.set({viewflags: `${view.path}.viewflags | 64`, "fastrender.x": 2, "fastrender.y": 2});
   await refresh();
   listen(canvas, gestures);
+  canvas.addEventListener("pointerup", () => page.tips.classList.add("known"), {once: true});
   new ResizeObserver(followSize).observe(canvas);
   watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
 
