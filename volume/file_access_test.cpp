@@ -143,7 +143,7 @@ TEST_CASE("a failed save leaves the old file") {
 TEST_CASE("compression is peeled off by content") {
   const folder tmp;
   std::string dicom = std::string(128, '\0') + "DICM";
-  for (int i = 0; i < 300000; ++i) dicom += static_cast<char>(i * i >> 3);
+  for (uint32_t i = 0; i < 300000; ++i) dicom += static_cast<char>(i * i >> 3);
   write_file(tmp / "file", dicom);
   const std::string command = "gzip -c " + (tmp / "file") + " | bzip2 -c >" + (tmp / "packed");
   REQUIRE(run_shell(command.c_str()) == 0);
