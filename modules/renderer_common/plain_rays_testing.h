@@ -12,10 +12,12 @@
 #include "core/global_state.h"
 #include "processing/distance.h"
 #include "processing/matrix.h"
+#include "tests/support/captured.h"
 #include "tests/support/staged_module.h"
 #include "view/lamina.h"
 #include "view/render.h"
 #include "view/view_testing.h"
+#include "volume/field_testing.h"
 #include "volume/placement.h"
 #include "volume/voxels.h"
 
@@ -164,6 +166,16 @@ inline vector3 plain_light(int mode, const vector3& d, const vector3& right, con
     default:
       return d;
   }
+}
+
+// Runs a command of a renderer type and returns what it answers.
+inline std::string run_command(renderer_type* type, const char* name, std::string args) {
+  captured connection;
+  scoped_context context;
+  context.reply = &connection;
+  REQUIRE(command_do_action(&type->bindings.command, name, args.empty() ? nullptr : args.data(), &context) ==
+          1);
+  return connection.take();
 }
 
 // Draws one pixel, which shows nothing yet.

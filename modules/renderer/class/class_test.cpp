@@ -423,11 +423,7 @@ TEST_CASE_FIXTURE(tagged_world, "rays of every kind of camera, from all sides an
 }
 
 TEST_CASE_FIXTURE(tagged_world, "normals with grooves and other distances") {
-  resourcelist& commands = instance->type->bindings.command;
-  const auto set = [&](const char* name, std::string value) {
-    scoped_context context;
-    REQUIRE(command_do_action(&commands, name, value.data(), &context) == 1);
-  };
+  const auto set = [&](const char* name, const char* value) { run_command(instance->type, name, value); };
   set("CLASS_GRADPLACE", "30000");
   set("CLASS_GROOVE", "0.4");
   for (const int mode : {0, 2, 3, 10}) {
@@ -483,4 +479,40 @@ TEST_CASE_FIXTURE(tagged_world, "previews repeat the pixels that they leave out"
   }
   CHECK(same);
   CHECK(draw(RENDER_NORMAL) == full);
+}
+
+TEST_CASE_FIXTURE(tagged_world, "rays leap to where surfaces can be") {
+  const auto run = [&](const char* args) { return run_command(instance->type, "CLASS_MAKEDIST", args); };
+  CHECK(run("") == "501 Usage: CLASS_MAKEDIST accel\n");
+  CHECK(run("2") == "506 Parameter 1 (accel=0/1) invalid\n");
+  CHECK(run("1") == "301 O.K.\n");
+  const auto norm = volume_block<uint16_t>(volume, "Norm");
+  const auto density = volume_block<uint8_t>(volume, "Class"), depth = volume_block<uint8_t>(volume, "Depth");
+  const auto opaque = [&](int x, int y, int z) {
+    const int row = volume->classmap[norm(x, y, z) >> 12];
+    return instance->clut[512 * row + clut2d_get(instance)[density(x, y, z)]].a > 0x8000;
+  };
+  std::vector<uint8_t> expected(depth.size(), 1);
+  const auto each_near = [&](int x, int y, int z, auto&& body) {
+    for (int k = std::max(z - 1, 0); k <= std::min(z + 1, depth.depth - 1); ++k) {
+      for (int j = std::max(y - 1, 0); j <= std::min(y + 1, depth.height - 1); ++j) {
+        for (int i = std::max(x - 1, 0); i <= std::min(x + 1, depth.width - 1); ++i) body(i, j, k);
+      }
+    }
+  };
+  each_position(volume->size, [&](const ef_vector& p) {
+    each_near(p[0], p[1], p[2], [&](int x, int y, int z) {
+      if (opaque(x, y, z) != opaque(p[0], p[1], p[2])) expected[volume->index(p[0], p[1], p[2])] = 0;
+    });
+  });
+  make_distance_map(expected.data(), depth.width, depth.height, depth.depth);
+  size_t wrong = 0, near = 0;
+  for (size_t i = 0; i < depth.size(); ++i) {
+    wrong += depth.data[i] != std::max(expected[i] - 1, 0);
+    near += depth.data[i] == 0;
+  }
+  CHECK(wrong == 0);
+  CHECK((near > 100 && near < depth.size()));
+  CHECK(run("0") == "301 O.K.\n");
+  CHECK(std::all_of(depth.data, depth.data + depth.size(), [](uint8_t d) { return d == 0; }));
 }

@@ -1,8 +1,11 @@
 // The renderer "Class": draws tagged volumes, whose "Norm" holds a tag of four bits above a grey value of
 // twelve, and whose "Class" is the density between whose values surfaces lie.
 #include "core/module.h"
+#include <array>
+
 #include "core/command.h"
 #include "core/commands/setters.h"
+#include "modules/renderer_common/boundaries.h"
 #include "modules/renderer_common/frame.h"
 #include "modules/renderer_common/lit_kernel.h"
 #include "modules/renderer_common/overlay.h"
@@ -38,6 +41,30 @@ class tagged_voxels {
   const uint8_t* const rows_;
 };
 
+opacity_test class_opacity(renderer* instance, const voxelfield& volume) {
+  clut2d_reset(instance);
+  const uint16_t* const columns = clut2d_get(instance);
+  const int half = instance->flags & RENDERER_INVPAL ? 256 : 0;
+  std::array<std::array<bool, 256>, 16> opaque;  // by tag and density
+  for (int tag = 0; tag < 16; ++tag) {
+    const clut_color* const colors = instance->clut + 512 * (volume.classmap[tag] + half);
+    for (int density = 0; density < 256; ++density) {
+      opaque[tag][density] = columns && colors[columns[density]].a > surface_alpha;
+    }
+  }
+  return [opaque](const voxel_block& block, size_t row, uint64_t* bits) {
+    if (!block.classes) return;
+    for (int x = 0; x < block.classes.width; ++x) {
+      const int tag = block.grey ? block.grey.data[row + x] >> 12 : 0;
+      bits[x / 64] |= uint64_t{opaque[tag][block.classes.data[row + x]]} << x % 64;
+    }
+  };
+}
+
+int render_makedist(cmdentry* row, cmd_context* context, char* args) {
+  return make_surface_distances(row, context, args, class_opacity);
+}
+
 struct class_kernel : lit_kernel<tagged_voxels> {
   class_kernel(const scene& what, const camera& from) : lit_kernel(what, from, settings) {}
 };
@@ -60,6 +87,7 @@ renderer_type class_type = {
 };
 
 cmdentry class_commands[] = {
+    voxel_command("CLASS_MAKEDIST", "Make distance information (accel)", render_makedist),
     {.name = "CLASS_GRADPLACE",
      .help = "Get/Set Gradient estimation distance (int>>16).",
      .handler = tcp_cmd_integer,

@@ -1,9 +1,11 @@
 // The renderer "Zemtal": casts rays through marked volumes.
 #include "core/module.h"
-#include "core/command.h"
+#include "core/command_call.h"
 #include "modules/renderer/zemtal/kernel.h"
 #include "modules/renderer_common/frame.h"
 #include "net/position_bus.h"
+#include "processing/distance.h"
+#include "volume/reshape.h"
 
 ZT_MODULE(renderer, zemtal);
 
@@ -22,6 +24,28 @@ void render_postprocess_raycast(view* where, renderer* instance) {
   postprocess_generic_renderer(where, instance);
 }
 
+// Marks what the renderer shows; -o keeps the marks that are there, -d makes distances of them.
+int render_renderer_makedist_zemtal(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([opts])", command_call::optional);
+  voxelfield* const volume = call.current_volume();
+  renderer* const instance = call.current_renderer();
+  if (!call.answered()) voxel_allocate_depth(volume);
+  bool clear_only = false, distances = false;
+  while (const char option = call.option("od")) (option == 'o' ? clear_only : distances) = true;
+  if (call.answered()) return 0;
+  voxel_recalc_hide(volume, instance, clear_only);
+  if (distances) voxel_distances_make(volume, nullptr, nullptr);
+  volume->changed |= VOLUME_CHANGED;
+  return call.ok();
+}
+
+cmdentry zemtal_commands[] = {
+    {.name = "RENDERER_MAKEDIST",
+     .help = "Make distance field for the currently active renderer ([opts])",
+     .handler = render_renderer_makedist_zemtal},
+    {},
+};
+
 renderer_type zemtal_type = {
     .name = "Zemtal",
     .renderframe = baserender,
@@ -31,11 +55,22 @@ renderer_type zemtal_type = {
     .modenames = raycast_modes,
 };
 
+void zemtal_reregister() {
+  renderer_register(nullptr, "Zemtal", &zemtal_type, zemtal_reregister, 3, 500);
+  command_register(&zemtal_type.bindings.command, "zemtal renderer commands", zemtal_commands,
+                   zemtal_reregister, 3, 500);
+}
+
 }  // namespace
 
 int mod_renderer_zemtal_init(void*) {
   if (!module_matches_host()) return 1;
-  return renderer_register(nullptr, "Zemtal", &zemtal_type, nullptr, 3, 500);
+  zemtal_reregister();
+  return 0;
 }
 
-int mod_renderer_zemtal_exit(void*) { return renderer_unregister(nullptr, "Zemtal"); }
+int mod_renderer_zemtal_exit(void*) {
+  command_unregister(&zemtal_type.bindings.command, "zemtal renderer commands");
+  renderer_unregister(nullptr, "Zemtal");
+  return 0;
+}

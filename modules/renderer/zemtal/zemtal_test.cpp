@@ -419,3 +419,20 @@ TEST_CASE_FIXTURE(marked_world, "all modes of the ray caster draw what a plain w
     }
   }
 }
+
+TEST_CASE_FIXTURE(marked_world, "rays leap to visible voxels") {
+  const auto run = [&](const char* args) { return run_command(instance->type, "RENDERER_MAKEDIST", args); };
+  const auto depth = volume_block<uint8_t>(volume, "Depth"), classes = volume_block<uint8_t>(volume, "Class");
+  CHECK(run("?") == "501 Usage: RENDERER_MAKEDIST ([opts])\n");
+  CHECK(run("-x") == "501 Usage: RENDERER_MAKEDIST ([opts])\n");
+  CHECK(run("") == "301 O.K.\n");
+  size_t wrong = 0;
+  for (size_t i = 0; i < depth.size(); ++i) wrong += depth.data[i] != (classes.data[i] == 0);
+  CHECK(wrong == 0);
+  // What was visible before stays marked.
+  instance->classes[1].opacity = 0;
+  std::vector<uint8_t> before(depth.data, depth.data + depth.size());
+  CHECK(run("-o -d") == "301 O.K.\n");
+  make_distance_map(before.data(), depth.width, depth.height, depth.depth);
+  CHECK(std::equal(before.begin(), before.end(), depth.data));
+}

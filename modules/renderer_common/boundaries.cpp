@@ -1,0 +1,114 @@
+#include "modules/renderer_common/boundaries.h"
+
+#include <bit>
+#include <vector>
+
+#include "core/big_memory.h"
+#include "gui/waitbar.h"
+#include "processing/distance.h"
+#include "volume/reshape.h"
+
+namespace {
+
+constexpr int word_bits = 64;
+
+// Which voxels of a block are opaque, and which of them have a neighbour that is not, or the other way round.
+class opacity_map {
+ public:
+  explicit opacity_map(const voxel_block& block)
+      : block_(block), words_((block.depth.width + word_bits - 1) / word_bits), bits_(words_ * rows()) {}
+
+  void fill(const opacity_test& test) {
+    parallel_slabs(static_cast<int64_t>(rows()), [&](int64_t first, int64_t end, int) {
+      std::fill(bits_.data() + first * words_, bits_.data() + end * words_, 0);
+      for (int64_t row = first; row < end; ++row)
+        test(block_, row * block_.depth.width, &bits_[row * words_]);
+    });
+  }
+
+  // Depth 0 on both sides of each boundary.
+  void mark_boundaries() const {
+    const auto& depth = block_.depth;
+    parallel_slabs(depth.depth, [&](int64_t first, int64_t end, int worker) {
+      std::vector<uint64_t> some(words_ + 2), all(words_ + 2);
+      for (int z = static_cast<int>(first); z < end; ++z) {
+        for (int y = 0; y < depth.height; ++y) {
+          gather(y, z, some.data() + 1, all.data() + 1);
+          mark(depth.row(y, z), some.data() + 1, all.data() + 1);
+        }
+        waitbarUpdate(worker, 1, 0);
+      }
+    });
+  }
+
+ private:
+  size_t rows() const { return static_cast<size_t>(block_.depth.height) * block_.depth.depth; }
+
+  // Is some, are all of the nine voxels at each x of the rows around opaque?
+  void gather(int y, int z, uint64_t* some, uint64_t* all) const {
+    std::fill_n(some, words_, 0);
+    std::fill_n(all, words_, ~uint64_t{0});
+    for (int k = std::max(z - 1, 0); k <= std::min(z + 1, block_.depth.depth - 1); ++k) {
+      for (int j = std::max(y - 1, 0); j <= std::min(y + 1, block_.depth.height - 1); ++j) {
+        const uint64_t* const row = &bits_[(static_cast<size_t>(k) * block_.depth.height + j) * words_];
+        for (size_t i = 0; i < words_; ++i) {
+          some[i] |= row[i];
+          all[i] &= row[i];
+        }
+      }
+    }
+    // Beyond the ends nothing differs.
+    const int rest = block_.depth.width % word_bits;
+    if (rest != 0) all[words_ - 1] |= ~uint64_t{0} << rest;
+    some[-1] = some[words_] = 0;
+    all[-1] = all[words_] = ~uint64_t{0};
+  }
+
+  static void mark(std::span<uint8_t> depth, const uint64_t* some, const uint64_t* all) {
+    for (size_t i = 0; i * word_bits < depth.size(); ++i) {
+      const auto left = [i](const uint64_t* row) { return row[i] << 1 | row[i - 1] >> (word_bits - 1); };
+      const auto right = [i](const uint64_t* row) { return row[i] >> 1 | row[i + 1] << (word_bits - 1); };
+      uint64_t mixed = (some[i] | left(some) | right(some)) & ~(all[i] & left(all) & right(all));
+      for (; mixed; mixed &= mixed - 1) {
+        const size_t x = i * word_bits + std::countr_zero(mixed);
+        if (x < depth.size()) depth[x] = 0;
+      }
+    }
+  }
+
+  const voxel_block& block_;
+  const size_t words_;  // of a row
+  const scratch<uint64_t> bits_;
+};
+
+void mark_boundaries(voxelfield* volume, const opacity_test& test) {
+  for_each_block(*volume, [&](const ef_vector& position, size_t) {
+    const voxel_block block = {volume_block<uint16_t>(volume, "Norm", position),
+                               volume_block<uint8_t>(volume, "Class", position),
+                               volume_block<uint8_t>(volume, "Depth", position), position};
+    waitbarInit("MakeDist", block.depth.depth);
+    opacity_map map(block);
+    map.fill(test);
+    map.mark_boundaries();
+    waitbarExit();
+  });
+}
+
+}  // namespace
+
+int make_surface_distances(cmdentry* row, cmd_context* context, char* args, opacity_rule rule) {
+  if (curvoxelfield) voxel_allocate_depth(curvoxelfield);
+  command_call call(row, context, args, "accel");
+  const bool accelerate = call.uint_in(0, 1, "accel=0/1") != 0;
+  voxelfield* const volume = call.current_volume();
+  renderer* const instance = call.current_renderer();
+  if (call.answered()) return 0;
+  voxel_distances_set(volume, accelerate, nullptr, nullptr);
+  if (accelerate) {
+    mark_boundaries(volume, rule(instance, *volume));
+    voxel_distances_make(volume, nullptr, nullptr);
+    voxel_distances_decrement(volume, nullptr, nullptr);
+  }
+  volume->changed |= VOLUME_CHANGED;
+  return call.ok();
+}
