@@ -69,7 +69,7 @@ double ear(const point& p) {
 double eyelids(const point& p) {
   const double lids = ellipsoid(p, {30.5, -71, 10}, {17, 14.5, 12.5});
   const double slit =
-      rod({p.x, p.y, p.z - 0.010 * (p.x - 30) * (p.x - 30)}, {17, -84, 5}, {45, -80, 5.5}, 1.1, 0.9);
+      rod({p.x, p.y, p.z - 0.010 * (p.x - 30) * (p.x - 30)}, {17, -84, 5}, {45, -80, 5.5}, 1.5, 1.3);
   return without(lids, slit, 2.5);
 }
 
@@ -378,7 +378,7 @@ void fill(voxel_grid* grid, const quick_head& head, int z) {
         const double in_bone = std::min(-head.skull(x, y, z), below_skin - 2.5);
         if (in_bone > 0) {
           what = BONE;
-          grey = in_bone > 1.8 ? 0.5 : 0.06;
+          grey = in_bone > 1.8 ? 0.5 : 0.16;
         } else if (head.cavity(x, y, z) < 0) {
           what = FLUID;
           grey = 0.14;

@@ -66,6 +66,7 @@ export class Camera {
 
   // For a picture of another shape: what its shorter side shows stays.
   reshape(before, after) {
+    if (Math.min(before, 1) === Math.min(after, 1)) return;
     const half = Math.tan(radians(this.zoom / 2)) * Math.min(before, 1) / Math.min(after, 1);
     this.zoom = Math.min(Math.atan(half) * 360 / Math.PI, 150);
   }

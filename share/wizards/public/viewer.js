@@ -64,9 +64,10 @@ function followSize() {
   const [width, height] = [canvas.clientWidth, canvas.clientHeight].map(size => Math.round(size * scale));
   if (!width || !height) return;
   view.resize(width, height);
+  const {zoom} = camera;
   camera.reshape(aspect, width / height);
+  if (camera.zoom !== zoom) view.set({zoom: camera.zoom.toFixed(6)});
   aspect = width / height;
-  view.look(camera);
 }
 
 // ---- The camera ----
