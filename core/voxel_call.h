@@ -20,11 +20,13 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <optional>
 #include <vector>
 
 #include "core/command_call.h"
 #include "gui/waitbar.h"
+#include "processing/voxel_mask.h"
 #include "volume/sets.h"
 
 // One 3-D block of the standard fields. A field that the volume lacks is empty.
@@ -155,23 +157,65 @@ int64_t voxel_call::each_voxel(const char* title, Body body) {
   });
 }
 
+// The marked voxels among the 64 from x on for which where(x) holds. It is asked of all together unless few
+// are marked or the row ends before.
+template <class Where>
+uint64_t marked_where(uint64_t marked, int x, int width, const Where& where) {
+  if (x + 64 > width || std::popcount(marked) < 16) {
+    for (uint64_t left = marked; left; left &= left - 1) {
+      if (!where(x + std::countr_zero(left))) marked ^= left & -left;
+    }
+    return marked;
+  }
+  uint8_t holds[64];
+  for (int i = 0; i < 64; ++i) holds[i] = where(x + i);
+  return marked & packed_bits(holds);
+}
+
 template <class Where>
 int voxel_call::remark(const char* title, uint32_t from, Where where) {
-  return voxels_changed(each_voxel(title, [=](const voxel_row& row, int x) {
-    const uint8_t old = row.classes[x];
-    const bool moves = (sets[old] & from) != 0 && where(row, x);
-    row.classes[x] = moves ? setmap[old] : old;
-    return moves;
+  if (answered()) return 0;
+  const class_selection selection(from);
+  const class_change change(from, setmap);
+  const int width = volume()->size[0];
+  std::vector<uint64_t> words((width + 63) / 64);
+  return voxels_changed(each_row(title, [=](const voxel_row& row) mutable {
+    selection.mark(row.classes, width, words.data());
+    for (size_t i = 0; i < words.size(); ++i) {
+      if (!words[i]) continue;
+      words[i] =
+          marked_where(words[i], static_cast<int>(i) * 64, width, [&](int x) { return where(row, x); });
+    }
+    change.apply(row.classes, width, words.data());
+    return count_marked(words.data(), words.size());
   }));
 }
 
 template <auto Field, class Value>
 int voxel_call::set_field(const char* title, uint32_t from, Value value) {
-  return voxels_changed(each_voxel(title, [=](const voxel_row& row, int x) {
-    if (row.classes && !(sets[row.classes[x]] & from)) return false;
-    auto& target = (row.*Field)[x];
-    target = static_cast<std::remove_reference_t<decltype(target)>>(value(row, x));
-    return true;
+  if (answered()) return 0;
+  const class_selection selection(from);
+  const int width = volume()->size[0];
+  std::vector<uint64_t> words((width + 63) / 64);
+  return voxels_changed(each_row(title, [=](const voxel_row& row) mutable {
+    auto* const target = row.*Field;
+    const auto set = [&](int x) {
+      target[x] = static_cast<std::remove_reference_t<decltype(*target)>>(value(row, x));
+    };
+    if (!row.classes) {
+      for (int x = 0; x < width; ++x) set(x);
+      return static_cast<int64_t>(width);
+    }
+    selection.mark(row.classes, width, words.data());
+    for (size_t i = 0; i < words.size(); ++i) {
+      const int x = static_cast<int>(i) * 64;
+      if (words[i] == ~uint64_t{0}) {
+        for (int j = 0; j < 64; ++j) set(x + j);
+      } else {
+        for (uint64_t left = words[i]; left; left &= left - 1) set(x + std::countr_zero(left));
+      }
+    }
+    return count_marked(words.data(), words.size());
   }));
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <span>
+#include <type_traits>
 
 #include "volume/elements.h"
 #include "volume/field_access.h"
@@ -20,6 +21,7 @@ struct voxels {
   int width = 0, height = 0, depth = 0;
 
   explicit operator bool() const { return data; }
+  operator voxels<const T>() const requires(!std::is_const_v<T>) { return {data, width, height, depth}; }
   size_t slice_size() const { return static_cast<size_t>(width) * height; }
   size_t size() const { return slice_size() * depth; }
   std::span<T> slice(int z) const { return {data + z * slice_size(), slice_size()}; }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <functional>
 #include <random>
@@ -36,6 +37,10 @@ struct plain_block {
   std::vector<uint8_t> classes, distance;
 
   size_t index(int x, int y, int z) const { return (size_t(z) * height + y) * width + x; }
+  std::array<int, 3> position(size_t i) const {
+    const size_t w = width, h = height;
+    return {static_cast<int>(i % w), static_cast<int>(i / w % h), static_cast<int>(i / w / h)};
+  }
   bool contains(int x, int y, int z) const {
     return x >= 0 && x < width && y >= 0 && y < height && z >= 0 && z < depth;
   }
@@ -84,34 +89,59 @@ struct random_volume : test_volume {
   }
 };
 
-enum class works_on { first_block, all_blocks, clip_box };
-
-// `plain` changes one block as the command should, and returns its count. With all worker counts the command
-// must leave the same voxels, and answer with the code 305 and the sum.
-inline void compare(const std::string& line, works_on where,
-                    const std::function<int64_t(plain_block&)>& plain, int classes = 8) {
+// `plain` changes the blocks as the command should and returns the answer. With all worker counts the command
+// must leave the same voxels. Returns whether anything changes, so that a test can tell that it tested
+// something.
+inline bool compare_all(const std::string& line,
+                        const std::function<std::string(random_volume&, std::vector<plain_block>&)>& plain,
+                        int classes = 8) {
   CAPTURE(line);
   const int sizes[][4] = {{70, 5, 6, 1}, {5, 7, 9, 4}, {1, 1, 3, 2}, {130, 3, 2, 1}, {64, 9, 17, 1}};
+  bool changes = false;
   for (const auto& [x, y, z, t] : sizes) {
     CAPTURE(x);
     random_volume volume(x, y, z, t, classes, static_cast<unsigned>(x));
     std::vector<plain_block> expected = volume.blocks;
-    int64_t count = 0;
-    for (int i = 0; i < t; ++i) {
-      const bool chosen = where == works_on::all_blocks || (where == works_on::first_block && i == 0) ||
-                          (where == works_on::clip_box && i >= volume.clip.min[3] &&
-                           i < std::max(volume.clip.max[3], volume.clip.min[3] + 1));
-      if (chosen) count += plain(expected[i]);
-    }
+    const std::string expected_answer = plain(volume, expected);
+    changes |= expected != volume.blocks;
     with_workers([&] {
       volume.fill();
       volume.changed = 0;
-      CHECK(answer(line) == "305 O.K. " + std::to_string(count) + " voxels changed");
-      CHECK((volume.changed == VOLUME_CHANGED) == (count != 0));
+      CHECK(answer(line) == expected_answer);
+      if (expected != volume.blocks) CHECK(volume.changed == VOLUME_CHANGED);
       for (int i = 0; i < t; ++i) {
         CAPTURE(i);
         CHECK(volume.now(i) == expected[i]);
       }
     });
   }
+  return changes;
 }
+
+enum class works_on { first_block, all_blocks, clip_box };
+
+// For commands that answer with the code 305: `plain` changes one block and returns its count.
+inline void compare(const std::string& line, works_on where,
+                    const std::function<int64_t(plain_block&)>& plain) {
+  CHECK(compare_all(line, [&](const random_volume& volume, std::vector<plain_block>& blocks) {
+    int64_t count = 0;
+    for (plain_block& block : blocks) {
+      const bool chosen = where == works_on::all_blocks || (where == works_on::first_block && block.t == 0) ||
+                          (where == works_on::clip_box && block.t >= volume.clip.min[3] &&
+                           block.t < std::max(volume.clip.max[3], volume.clip.min[3] + 1));
+      if (chosen) count += plain(block);
+    }
+    return "305 O.K. " + std::to_string(count) + " voxels changed";
+  }));
+}
+
+// Classes 1 and 2 go to 9 and 10 if a command names none; 5 is protected.
+struct marking_sets {
+  marking_sets() {
+    sets_init();
+    sets[1] = sets[2] = SET_INPUT;
+    sets[9] = sets[10] = SET_OUTPUT;
+    sets[5] = SET_PROTECTED;
+  }
+  ~marking_sets() { sets_init(); }
+};

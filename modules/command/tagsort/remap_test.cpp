@@ -5,18 +5,6 @@
 
 namespace {
 
-// Classes 1 and 2 go to 9 and 10; 5 is protected.
-struct marking {
-  marking() {
-    sets_init();
-    sets[1] = sets[2] = SET_INPUT;
-    sets[9] = sets[10] = SET_OUTPUT;
-    sets[5] = SET_PROTECTED;
-  }
-  ~marking() { sets_init(); }
-  staged_module module{"command", "tagsort"};
-};
-
 template <class Where>
 auto remark(std::vector<int> from, std::vector<int> to, Where where) {
   return [=](plain_block& block) {
@@ -34,7 +22,8 @@ auto remark(std::vector<int> from, std::vector<int> to, Where where) {
 }  // namespace
 
 TEST_CASE("classes are marked by class, depth and grey value") {
-  const marking world;
+  const staged_module module("command", "tagsort");
+  const marking_sets classes;
   const auto any = [](const plain_block&, size_t) { return true; };
   compare("MARKCC", works_on::all_blocks, remark({1, 2}, {9, 10}, any));
   compare("MARKCC 1-3 7", works_on::all_blocks, remark({1, 2, 3}, {7}, any));

@@ -12,3 +12,8 @@ ZT_API int mod_command_tagsort_markcd(cmdentry* row, cmd_context* context, char*
 ZT_API int mod_command_tagsort_markcg(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_greytoclass(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_all(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_size(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_size2d(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_unbounded2d(cmdentry* row, cmd_context* context, char* args);
+
+ZT_API uint8_t bigmap[256];  // from the classes of large areas to those of small ones, by MARKCC_SIZE
