@@ -18,9 +18,12 @@
 
 constexpr int width = 512, height = 512, depth = 256;
 
+static std::string only;  // measure what has this in its name
+
 // The best of several runs, in milliseconds. `prepare` is not measured.
 template <class Prepare, class Step>
 static void measure(const std::string& what, Prepare prepare, Step step) {
+  if (what.find(only) == std::string::npos) return;
   double best = 1e300, cpu = 1e300;
   for (int run = 0; run < 15; ++run) {
     prepare();
@@ -41,6 +44,7 @@ static void run(const std::string& name, std::string args) {
 
 int main(int argc, char** argv) {
   global_config.threads = argc > 1 ? atoi(argv[1]) : 8;
+  if (argc > 2) only = argv[2];
   const staged_module module("command", "tagsort");
   voxelfield volume{};
   volume.dimensions = 3;
@@ -79,5 +83,7 @@ int main(int argc, char** argv) {
   measure("MARKCC_SIZE", reset, [] { run("MARKCC_SIZE", "100 1 2 3"); });
   measure("MARKCC_SIZE2D z", reset, [] { run("MARKCC_SIZE2D", "z 100 1 2 3"); });
   measure("MARKCC_SIZE2D x", reset, [] { run("MARKCC_SIZE2D", "x 100 1 2 3"); });
+  measure("MARKCC_DILATE by 5", reset, [] { run("MARKCC_DILATE", "5 1 2"); });
+  measure("MARKCC_DILATE by 5 into two classes", reset, [] { run("MARKCC_DILATE", "5 1 2-3"); });
   extrafield_del_all(&volume.fields);
 }

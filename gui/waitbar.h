@@ -56,15 +56,16 @@ inline bool operation_aborted() {
 }
 
 // Runs body(z) for every slice on the workers, with a progress bar, and adds up what it returns. The abort
-// key stops it between two slices.
+// key stops it between two slices, unless the work would be worth nothing without the rest.
+enum class at_abort { stop, finish };
 template <class Body>
-int64_t count_slices(const char* title, int64_t slices, Body&& body) {
+int64_t count_slices(const char* title, int64_t slices, Body&& body, at_abort rule = at_abort::stop) {
   std::atomic_ref(global_state.escape).store(0, std::memory_order_relaxed);
   const waitbar progress(title, slices);
   std::atomic<int64_t> sum{0};
   parallel_slabs(slices, [&](int64_t first, int64_t last, int worker) {
     int64_t mine = 0;
-    for (int64_t z = first; z < last && !operation_aborted(); ++z) {
+    for (int64_t z = first; z < last && !(rule == at_abort::stop && operation_aborted()); ++z) {
       mine += body(z);
       waitbarUpdate(worker, 1, 0);
     }

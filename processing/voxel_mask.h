@@ -65,6 +65,7 @@ class ZT_API_CLASS class_change {
  public:
   // For voxels whose classes are in the set. The map is copied.
   class_change(uint32_t from, const uint8_t* map);
+  explicit class_change(uint8_t target) : all_stay_(false), only_target_(target) {}
   void apply(uint8_t* classes, int width, const uint64_t* row) const;
   void apply(const voxels<uint8_t>& classes, const voxel_mask& marked) const;
 

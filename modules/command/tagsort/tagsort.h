@@ -15,5 +15,8 @@ ZT_API int mod_command_tagsort_all(cmdentry* row, cmd_context* context, char* ar
 ZT_API int mod_command_tagsort_markcc_size(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_size2d(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_unbounded2d(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_dilate(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_halfdilate(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_halfdilate1d(cmdentry* row, cmd_context* context, char* args);
 
 ZT_API uint8_t bigmap[256];  // from the classes of large areas to those of small ones, by MARKCC_SIZE
