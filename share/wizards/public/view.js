@@ -1,6 +1,9 @@
 // A view of the program as its variables: read now and then, written at most once per animation frame.
 import {escaped, run} from "/wizards/public/server.js";
 
+// Of a view's word of pending work.
+const pending = {redraw: 0x2, drawOnce: 0x8, newSize: 0x40, fullQuality: 0x400};
+
 const quoted = text => `"${text.replace(/["\\]/g, "\\$&")}"`;
 
 // The values of expressions as texts; null when nobody is logged in.
@@ -11,9 +14,10 @@ export async function evaluate(...expressions) {
 
 export class View {
   #wishes = new Map();
-  #marks = 0;  // bits for the view's word of pending work
+  #marks = 0;  // of `pending`
   #rest;
   #sending = false;
+  changes = 0;  // counts wishes
 
   constructor(name) {
     this.name = name;
@@ -44,8 +48,8 @@ export class View {
       width: `${this.path}.size.x`, height: `${this.path}.size.y`,
       size: vector(`${volume}.size`, 0), scale: vector(`${volume}.scale`), corner: vector(`${volume}.offset`),
       x: vector(`${volume}.turn[0]`), y: vector(`${volume}.turn[1]`), z: vector(`${volume}.turn[2]`),
-black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`, mode: `${this.renderer}.rendermodenum`,
-      cut: `${this.renderer}.frontcut`,
+      black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`,
+      mode: `${this.renderer}.rendermodenum`, cut: `${this.renderer}.frontcut`,
       homeForward: stored("Direction"), homeRight: stored("Rightvector"), lowest: "$root.func.mirel.toHU(0)",
     };
     const values = await evaluate(`${volume}.name`, `${volume}.meta.physicalsize.unit`, ...Object.values(expressions));
@@ -66,12 +70,12 @@ black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`, mo
   // The picture in its full quality. Comes by itself when nothing changes for a moment.
   finish() {
     clearTimeout(this.#rest);
-    this.#mark(1032);
+    this.#mark(pending.fullQuality | pending.drawOnce);
   }
 
   resize(width, height) {
     this.set({"size.x": width, "size.y": height});
-    this.#mark(66);
+    this.#mark(pending.newSize | pending.redraw);
   }
 
   #mark(bits) {
@@ -82,6 +86,7 @@ black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`, mo
   #wish(target, value) {
     this.#wishes.delete(target);  // the last one goes last
     this.#wishes.set(target, value);
+    ++this.changes;
     clearTimeout(this.#rest);
     this.#rest = setTimeout(() => this.finish(), 150);
     if (!this.#sending) this.#send();

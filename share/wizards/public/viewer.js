@@ -165,8 +165,10 @@ function describe(state) {
 
 // Commands, scripts and other people may have changed anything.
 async function refresh() {
+  const before = view.changes;
   const state = await view.state();
   if (!state) return location.reload();
+  if (view.changes !== before) return;  // the hand was faster
   shownVolume = state.volume;
   main.querySelector("h1").textContent = shownVolume || "No volume";
   main.querySelector("header p").textContent = shownVolume ? describe(state) : "LOAD and the name of a file bring one.";
@@ -210,11 +212,13 @@ async function start() {
   fillMenu(page.mode);
   page.controls.open = matchMedia("(min-width: 50rem)").matches;
   page.save.href = view.address("PNG/5");
-  // Coarse pictures while somebody turns the view, as coarse as this computer needs.
-  view.set({viewflags: `${view.path}.viewflags | 64`, "fastrender.x": 2, "fastrender.y": 2});
   await refresh();
+  // Coarse pictures while somebody turns the view, as coarse as this computer needs.
+  const adaptive = 0x40;
+  view.set({viewflags: `${view.path}.viewflags | ${adaptive}`, "fastrender.x": 2, "fastrender.y": 2});
   listen(canvas, gestures);
   canvas.addEventListener("pointerup", () => page.tips.classList.add("known"), {once: true});
+  canvas.addEventListener("pointerenter", refresh);
   new ResizeObserver(followSize).observe(canvas);
   watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
 
