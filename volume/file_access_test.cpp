@@ -60,7 +60,10 @@ TEST_CASE("a file's type shows in its first bytes") {
   analyze[0] = 0x5c, analyze[1] = 1, analyze[40] = 3, analyze[43] = 1, analyze[70] = 4;
   nifti.replace(344, 4, "n+1\0"s);
   std::string strange = analyze;
-  strange[70] = 3;
+  strange[0] = 0, strange[70] = 3;
+  std::string swapped(148, '\0');
+  swapped[2] = 1, swapped[3] = 0x5c, swapped[41] = 5;
+  const std::string tiff = "II*\0"s + std::string(124, 'x');
   const struct {
     std::string data;
     int type;
@@ -74,7 +77,11 @@ TEST_CASE("a file's type shows in its first bytes") {
       {"MIREL_TSA\n", MAGIC_TSA},
       {"\0\0\0\x18"s + "ftypisom", MAGIC_MP4},
       {std::string(128, 'x') + "DICM", MAGIC_DICOM},
+      {tiff, MAGIC_TIFF},
+      {tiff + "xxxx" + std::string(300, 'x'), MAGIC_TIFF},
+      {tiff + "DICM", MAGIC_DICOM},
       {analyze, MAGIC_ANALYZE},
+      {swapped, MAGIC_ANALYZE},
       {strange, MAGIC_UNKNOWN},
       {nifti, MAGIC_ANALYZE},
       {std::string(5000, 'x'), MAGIC_UNKNOWN},

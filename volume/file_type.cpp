@@ -110,7 +110,17 @@ bool has_analyze_sizes(const int8_t* header) {
   return small(43) || small(42);
 }
 
+// The size of the header, then the number of dimensions, in one of the two byte orders.
+bool has_analyze_start(const int8_t* header) {
+  const std::string_view size(reinterpret_cast<const char*>(header), 4);
+  const auto number_in = [&](int low, int high) {
+    return header[high] == 0 && header[low] >= 1 && header[low] <= 7;
+  };
+  return (size == "\x5c\x01\0\0"sv && number_in(40, 41)) || (size == "\0\0\x01\x5c"sv && number_in(41, 40));
+}
+
 bool is_analyze(const int8_t* header) {
+  if (has_analyze_start(header)) return true;
   const uint8_t element_type = header[70];
   return (header[38] == 'r' || (header[0] == 0x5c && header[1] == 1)) &&
          (header[40] == 3 || header[40] == 4) && header[41] == 0 && has_analyze_sizes(header) &&
@@ -178,7 +188,8 @@ int mimetomagic(const char* name) {
 
 int getmagic_sniff(void* buffer, int* length, sniff_reader read, void* context) {
   // In growing steps, so that a short file still shows what it is.
-  constexpr size_t steps[] = {2, 3, 4, 5, 6, 7, 10, 12, 19, 132, 148, 348};
+  constexpr size_t dicom_end = 132;
+  constexpr size_t steps[] = {2, 3, 4, 5, 6, 7, 10, 12, 19, dicom_end, 148, 348};
   const size_t capacity = std::max(*length, 0);
   char* const data = static_cast<char*>(buffer);
   size_t seen = 0;
@@ -186,9 +197,12 @@ int getmagic_sniff(void* buffer, int* length, sniff_reader read, void* context) 
   for (const size_t step : steps) {
     if (capacity < step) break;
     const size_t got = read(context, data + seen, step - seen);
-    if (got == step - seen) type = type_of(data, seen, step);
+    const int found = got == step - seen ? type_of(data, seen, step) : int{MAGIC_UNKNOWN};
+    if (found != MAGIC_UNKNOWN) type = found;
     seen += got;
-    if (seen < step || type != MAGIC_UNKNOWN) break;
+    // The room in front of a DICOM file's signature may hold the header of a TIFF file.
+    const bool may_be_dicom = type == MAGIC_TIFF && step < dicom_end;
+    if (seen < step || (type != MAGIC_UNKNOWN && !may_be_dicom)) break;
   }
   *length = static_cast<int>(seen);
   return type;
