@@ -1,6 +1,9 @@
 // Loading and merging files by what is in them.
+#include <glob.h>
+
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <list>
 #include <string>
 #include <vector>
@@ -78,11 +81,7 @@ struct load_request {
 
 // Puts complete volumes into the list, in place of what the mode says.
 int list_volumes(std::list<loaded_volume>& volumes, const load_request& request) {
-  if (request.mode == LOAD_INSTEAD) {
-    std::vector<voxelfield*> older;
-    for (voxelfield* volume = voxelfieldroot; volume; volume = volume->next) older.push_back(volume);
-    volumes_destroy(older);
-  }
+  if (request.mode == LOAD_INSTEAD) volumes_destroy(volumes_to_replace(request.mode));
   voxelfield* into = request.mode == LOAD_INTO ? request.into : nullptr;
   for (loaded_volume& loaded : volumes) {
     voxelfield* const volume = make_room(loaded, request.path, into);
@@ -122,9 +121,32 @@ int load_slices(const volume_source& source, const char* path, int mode) {
   return picture ? voxel_load_numbered(path, mode) : int{FILE_NOT_OPENED_TO_LOAD};
 }
 
+// A name that stands for several files: a folder, or a pattern such as "series/*.dcm". Empty for any other.
+std::vector<std::string> files_of_name(const char* name) {
+  std::error_code error;
+  if (std::filesystem::is_directory(name, error)) return {name};
+  if (std::filesystem::exists(name, error)) return {};
+  glob_t found = {};
+  std::vector<std::string> files;
+  if (glob(name, 0, nullptr, &found) == 0) files.assign(found.gl_pathv, found.gl_pathv + found.gl_pathc);
+  globfree(&found);
+  return files;
+}
+
+int load_several(view* where, const std::vector<std::string>& files, int mode) {
+  const std::vector<voxelfield*> older = volumes_to_replace(mode);
+  const voxelfield* const newest = voxelfieldroot;
+  voxel_load_files(where, files);
+  if (voxelfieldroot == newest) return FILE_NOT_OPENED_TO_LOAD;
+  volumes_destroy(older);
+  return 0;
+}
+
 }  // namespace
 
 int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int list_mode, int mode) {
+  if (const std::vector<std::string> files = files_of_name(path); !files.empty())
+    return load_several(where, files, mode) == 0 ? int{LOADED_VOLUMES} : int{FILE_NOT_OPENED_TO_LOAD};
   volume_source source(path, volume_converters());
   if (const volume_format* const format = format_of(source, path)) {
     const int result = load(*format, source, {volume, where, path, mode});

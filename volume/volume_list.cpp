@@ -11,6 +11,7 @@
 #include "core/paths.h"
 #include "view/sync.h"
 #include "volume/linked_list.h"
+#include "volume/volume_files.h"
 #include "volume/volume_names.h"
 #include "volume/volume_object.h"
 #include "volume/volume_vars.h"
@@ -62,6 +63,13 @@ int voxelfield_set_by_vf(voxelfield* volume) {
   volume_vars_follow_current();
   volume_list_changed();
   return 0;
+}
+
+std::vector<voxelfield*> volumes_to_replace(int mode) {
+  std::vector<voxelfield*> volumes;
+  if (mode == LOAD_INTO && curvoxelfield) volumes.push_back(curvoxelfield);
+  if (mode == LOAD_INSTEAD) each_volume([&](voxelfield& volume) { volumes.push_back(&volume); });
+  return volumes;
 }
 
 // ---- Names and order ----

@@ -90,6 +90,18 @@ def test_folder(folder):
     with Server(program, str(folder / "series")) as server:
         check(greys(server.line(), folder / "grey") == volume(range(3)), "values")
         check("Cannot load" not in server.error_text(), "the text file is no concern")
+    # By command, as well as by a pattern.
+    with Server(program) as server:
+        line = server.line()
+        for name in ("series", "series/a/*.dcm"):
+            check(line.command(f"LOAD -R {folder}/{name}") == ["303 O.K. File loaded."], name)
+            check(greys(line, folder / "grey") == volume(range(3)), f"values of {name}")
+            check(value(line, "$root.vol.length()") == "4", "beside three links there is one volume")
+        for name in ("series/b*", "empty"):
+            (folder / "empty").mkdir(exist_ok=True)
+            reply = line.command(f"LOAD -R {folder}/{name}")
+            check(reply == ["504 Error: File not found or unreadable."], f"{name}: {reply}")
+        check(size(line) == (WIDTH, HEIGHT, 3), "the old volume stays")
 
 
 def test_oblique(folder):

@@ -131,20 +131,6 @@ voxelfield* make_placeholder(const char* path, int number, int group, std::strin
   return volume;
 }
 
-// What a list replaces: remembered before the placeholders are there, and removed when they are.
-class older_volumes {
- public:
-  explicit older_volumes(int mode) {
-    if (mode == 1 && curvoxelfield) volumes_.push_back(curvoxelfield);
-    if (mode == 2)
-      for (voxelfield* volume = voxelfieldroot; volume; volume = volume->next) volumes_.push_back(volume);
-  }
-  void remove() { volumes_destroy(volumes_); }
-
- private:
-  std::vector<voxelfield*> volumes_;
-};
-
 }  // namespace
 
 int voxel_make_placeholders(const char* names, int count, slice_file** entries) {
@@ -180,12 +166,12 @@ int voxel_make_placeholders(const char* names, int count, slice_file** entries) 
 }
 
 int voxel_load_P5list(const char* names, int count, int mode) {
-  older_volumes older(mode);
+  const std::vector<voxelfield*> older = volumes_to_replace(mode);
   slice_file* files;
   const int made = voxel_make_placeholders(names, count, &files);
   free(files);
   if (made <= 0) return -1;
-  older.remove();
+  volumes_destroy(older);
   return 0;
 }
 
