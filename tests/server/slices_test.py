@@ -95,6 +95,12 @@ def test_placeholders(folder):
         check(size(line) == (2, 2, 1) and greys(line, folder / "grey") == [1, 515, 1029, 1543], "slice")
         check(numbers(line, "$root.vol[current].offset.z", flags) == [3, 0], "place and flags")
 
+        # A picture that promises more than it has gives its room back.
+        (folder / "b1.pgm").write_bytes(b"P5\n3000 2000\n255\nshort")
+        expect(line, (f"LOAD {folder}/b1.pgm", "303 O.K. File loaded."),
+               ("LOAD_SLICES", "504 Error: Error loading slices."))
+        check(size(line) == (1, 1, 1), f"{size(line)}")
+
         # Nothing to load from any more.
         expect(line, (f"LOAD {folder}/list", "303 O.K. File loaded."))
         (folder / "a1.pgm").unlink()

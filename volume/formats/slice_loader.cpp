@@ -193,8 +193,12 @@ class slice_loader {
 int voxel_load_slices(voxelfield* volume, int merge) {
   const char* path = nullptr;
   if (!volume || volume_metadata_get_var_byname_old(volume->metadata, "Data/Path", &path) != 0) return -1;
+  const ef_vector old_size = volume->size;
   if (make_room(volume) != 0) return -1;
-  if (slice_loader(volume, merge).run() == 0 || operation_aborted()) return -1;
+  if (slice_loader(volume, merge).run() == 0 || operation_aborted()) {
+    if (volume->size != old_size) voxel_reallocate_field(volume, &old_size);  // a placeholder stays one
+    return -1;
+  }
   volume->flags &= ~VOL_NOTLOADED;
   slices_changed(volume);
   return 0;
