@@ -68,7 +68,7 @@ int main(int argc, char** argv) {
         const double texture = std::sin(x * 0.09) * std::sin(y * 0.08 + z * 0.03) * std::cos(z * 0.11);
         const size_t i = (static_cast<size_t>(z) * height + y) * width + x;
         grey.data[i] = static_cast<uint16_t>(r > 1 ? 20 : 1000 + 400 * texture + random() % 64);
-        start[i] = (r < 1 && texture > 0.15) || random() % 500 == 0;
+        start[i] = (r < 1 && texture > -0.05) || random() % 500 == 0;
       }
     }
   }
@@ -85,5 +85,14 @@ int main(int argc, char** argv) {
   measure("MARKCC_SIZE2D x", reset, [] { run("MARKCC_SIZE2D", "x 100 1 2 3"); });
   measure("MARKCC_DILATE by 5", reset, [] { run("MARKCC_DILATE", "5 1 2"); });
   measure("MARKCC_DILATE by 5 into two classes", reset, [] { run("MARKCC_DILATE", "5 1 2-3"); });
+
+  // From where there is more than a speck.
+  const auto row = std::search_n(start.begin() + start.size() / 2, start.end(), 20, 1) - start.begin() + 10;
+  const std::string seed = std::to_string(row % width) + " " + std::to_string(row / width % height) + " " +
+                           std::to_string(row / width / height);
+  measure("MARKCC_CONNECTED", reset, [&] { run("MARKCC_CONNECTED", seed + " 2 1"); });
+  measure("MARKCC_CONNECTED by 1000 steps", reset, [&] { run("MARKCC_CONNECTED", seed + " 2 1 1000"); });
+  measure("MARKCC_CONNECTED by grey steps", reset, [&] { run("MARKCC_CONNECTED", "-t 40 " + seed + " 2 1"); });
+  printf("%td voxels filled\n", std::count(classes.data, classes.data + classes.size(), 2));
   extrafield_del_all(&volume.fields);
 }

@@ -26,9 +26,12 @@ command_call::command_call(const cmdentry* row, cmd_context* context, char* args
 command_call::command_call(const cmdentry* row, cmd_context* context, char* args)
     : row_(row), context_(context), cursor_(args) {}
 
-command_call::~command_call() {
+command_call::~command_call() { mark_changed(); }
+
+void command_call::mark_changed() {
   for (extrafield* const field : changing_) extrafield_changed(field);
   if (changing_volume_) changing_volume_->changed |= VOLUME_CHANGED;
+  unchanged();
 }
 
 void command_call::changes(extrafield* field, voxelfield* volume) {

@@ -93,6 +93,7 @@ class ZT_API_CLASS command_call {
   // The command writes this field and its volume from now on; or it has not written anything after all.
   void changes(extrafield* field, voxelfield* volume);
   void unchanged();
+  void mark_changed();  // what it has written so far, at once
 
   // A word if there is one of at most `limit` characters; answers nothing.
   std::optional<std::string> next_word(size_t limit);

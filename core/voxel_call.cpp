@@ -4,6 +4,7 @@
 
 #include "core/results.h"
 #include "core/tokenise.h"
+#include "gui/event_loop.h"
 
 static int type_of(const char* name) { return *name == 'N' ? EF_U16 : EF_U8; }
 
@@ -105,4 +106,15 @@ std::vector<voxel_block> voxel_call::blocks() {
     add(ef_vector_null);
   }
   return all;
+}
+
+bool voxel_call::show_work() {
+  const std::string name = volume()->name;
+  const ef_vector size = volume()->size;
+  mark_changed();
+  draw_work_in_progress();
+  voxelfield* const found = get_voxelfield_by_name(name.c_str());
+  if (!found || found->size != size) return false;
+  if (range_) range_->volume = found;
+  return range_ || found == curvoxelfield;
 }

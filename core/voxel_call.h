@@ -98,6 +98,10 @@ class ZT_API_CLASS voxel_call : public command_call {
   // The blocks to work on, which the command writes from now on. None, if one of its fields is missing there.
   std::vector<voxel_block> blocks();
 
+  // Marks what was written so far and shows it in a frame. Other commands may run meanwhile, so the blocks
+  // must be asked for again; false when the volume is gone or has other sizes.
+  bool show_work();
+
   // Adds up what body(row) returns for all rows.
   template <class Body>
   int64_t each_row(const char* title, Body body);

@@ -1,5 +1,7 @@
 #include "gui/event_loop.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 #include <deque>
@@ -244,6 +246,18 @@ int acceptInputAndRedraw() {
   http_frame_drawn();
   next_frame = view_render_wanted() || plays_by_itself(curview) ? start + animation_interval : 0;
   return 0;
+}
+
+void draw_work_in_progress() {
+  draw_again(curview);
+  if (gettid() != getpid()) {
+    const command_lock_break main_thread_draws;
+    wait_for_due_frame();
+    return;
+  }
+  view_render();
+  window_all_redraw_widgets();
+  http_frame_drawn();
 }
 
 int input_check_escapes() {

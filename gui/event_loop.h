@@ -28,6 +28,10 @@ ZT_API int accept_input_schedule_command(const char* command, const char* args, 
                                          unsigned destroy_scope, schedule_callback done, void* cookie,
                                          var_scope* scope, auth_session* session);
 
+// Draws the current view anew while a command still runs. On the main thread here; for any other the main
+// thread does it, and the command lock is free meanwhile: find what was held before by name again.
+ZT_API void draw_work_in_progress();
+
 // Long operations look for the abort keys with these, from any thread.
 ZT_API int input_check_escapes();
 ZT_API int inputCheckEscapesTS();

@@ -54,13 +54,14 @@ bool waitbar_state_tagged(const char* tag, waitbar_progress* progress, char* tit
 inline bool operation_aborted() {
   return std::atomic_ref(global_state.escape).load(std::memory_order_relaxed);
 }
+inline void forget_abort() { std::atomic_ref(global_state.escape).store(0, std::memory_order_relaxed); }
 
 // Runs body(z) for every slice on the workers, with a progress bar, and adds up what it returns. The abort
 // key stops it between two slices, unless the work would be worth nothing without the rest.
 enum class at_abort { stop, finish };
 template <class Body>
 int64_t count_slices(const char* title, int64_t slices, Body&& body, at_abort rule = at_abort::stop) {
-  std::atomic_ref(global_state.escape).store(0, std::memory_order_relaxed);
+  forget_abort();
   const waitbar progress(title, slices);
   std::atomic<int64_t> sum{0};
   parallel_slabs(slices, [&](int64_t first, int64_t last, int worker) {

@@ -171,8 +171,9 @@ int take_snapshot(const picture_address& address, std::optional<uint32_t> seen, 
   return address.of_window ? copy_window(address, seen, copy) : copy_view(address, seen, copy);
 }
 
-// Lets the frame begin that shows what earlier commands changed. Once it runs it holds the command lock, and
-// the copy comes after it.
+}  // namespace
+
+// Once the frame runs it holds the command lock: whoever takes that next comes after the frame.
 void wait_for_due_frame() {
   using namespace std::chrono_literals;
   constexpr auto patience = 300ms;
@@ -191,6 +192,8 @@ void wait_for_due_frame() {
     if (global_state.framenum != before) return;
   }
 }
+
+namespace {
 
 // ---- How it is sent ----
 

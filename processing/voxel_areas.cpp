@@ -1,98 +1,34 @@
 // Voxels of the same or of neighbouring rows and slices touch whenever their x differ by one at most. So rows
 // are taken together in bundles of 2 x 2, and a run of x where any of the four has a voxel is the smallest
-// part of an area. Workers join the runs of their own slabs; what touches across the seams is joined at the
-// end.
+// part of an area.
 #include "processing/voxel_areas.h"
 
-#include <algorithm>
-#include <atomic>
-#include <bit>
-#include <climits>
-#include <optional>
-#include <stdexcept>
+#include <array>
 #include <vector>
 
-#include "core/parallel.h"
-
-namespace {
-
-constexpr int32_t is_chosen = INT32_MIN;
-
-// 64 neighbouring x of a bundle.
-struct bundle_word {
-  uint64_t any;     // where one of the rows has a voxel
-  uint64_t starts;  // where a run begins
-  int64_t before;   // the number of runs that begin before this word
-};
+#include "processing/run_links.h"
 
 // The lowest run of ones, which is taken out of the word.
-uint64_t next_run(uint64_t* word) {
+static uint64_t next_run(uint64_t* word) {
   const uint64_t without = *word & (*word + (*word & -*word));
   const uint64_t run = *word ^ without;
   *word = without;
   return run;
 }
 
-}  // namespace
-
-class voxel_areas::joined_runs {
+class voxel_areas::bundles {
  public:
-  joined_runs(const voxel_mask& mask, extent reach)
+  bundles(const voxel_mask& mask, extent reach)
       : mask_(mask),
         slices_(reach == whole_block ? 2 : 1),
         height_((mask.height + 1) / 2),
         depth_((mask.depth + slices_ - 1) / slices_),
         nothing_(mask.words, 0),
         words_(mask.words * height_ * depth_) {
-    std::vector<int64_t> runs(depth_ + 1, 0);  // before each layer of bundles
-    parallel_slabs(depth_, [&](int64_t first, int64_t last, int) {
-      for (int64_t z = first; z < last; ++z) runs[z + 1] = find_runs(static_cast<int>(z));
-    });
-    for (int z = 0; z < depth_; ++z) runs[z + 1] += runs[z];
-    run_count_ = runs[depth_];
-    if (run_count_ > INT32_MAX) throw std::length_error("Too many areas.");
-    storage_.emplace(run_count_);
-    links_ = storage_->data();
-
-    std::atomic<int64_t> joined{0};
-    std::vector<int> seams(max_workers, 0);
-    parallel_slabs(depth_, [&](int64_t first, int64_t last, int worker) {
-      int64_t mine = 0;
-      for (int z = static_cast<int>(first); z < last; ++z) {
-        measure_runs(z, runs[z]);
-        mine += join_lines(z);
-        if (z > first) mine += join_slices(z);
-      }
-      for (int64_t run = runs[first]; run < runs[last]; ++run) {
-        if (links_[run] >= 0) links_[run] = root(links_[run]);
-      }
-      joined += mine;
-      seams[worker] = static_cast<int>(first);
-    });
-    for (const int z : seams) {
-      if (z > 0) joined += join_slices(z);
-    }
-    count_ = run_count_ - joined;
+    links.join(depth_, *this);
   }
 
-  int64_t count() const { return count_; }
-
-  int64_t choose_up_to(int64_t voxels) {
-    const auto most = static_cast<int32_t>(std::min<int64_t>(voxels, INT32_MAX - 1));
-    std::atomic<int64_t> found{0};
-    parallel_slabs(run_count_, [&](int64_t first, int64_t last, int) {
-      int64_t mine = 0;
-      for (int64_t run = first; run < last; ++run) {
-        if (links_[run] >= 0 || links_[run] < -most) continue;
-        links_[run] = is_chosen;
-        ++mine;
-      }
-      found += mine;
-    });
-    return found;
-  }
-
-  void choose_at(int x, int y, int z) { links_[root(run_at(line(y / 2, z / slices_), x))] = is_chosen; }
+  int32_t run_of(int x, int y, int z) const { return run_at(line(y / 2, z / slices_), x); }
 
   void mark_chosen(voxel_mask* out) const {
     parallel_slabs(depth_, [&](int64_t first, int64_t last, int) {
@@ -102,22 +38,12 @@ class voxel_areas::joined_runs {
     });
   }
 
- private:
-  bundle_word* line(int y, int z) const {
-    return words_.data() + (static_cast<size_t>(z) * height_ + y) * mask_.words;
-  }
-  // A row of a bundle; empty where the mask has none.
-  const uint64_t* row(int y, int dy, int z, int dz) const {
-    const int at_y = 2 * y + dy, at_z = slices_ * z + dz;
-    return dz < slices_ && at_y < mask_.height && at_z < mask_.depth ? mask_.row(at_y, at_z)
-                                                                     : nothing_.data();
-  }
-
+  // What run_links asks of its layers.
   int64_t find_runs(int z) const {
     int64_t count = 0;
     for (int y = 0; y < height_; ++y) {
-      const uint64_t* const rows[] = {row(y, 0, z, 0), row(y, 1, z, 0), row(y, 0, z, 1), row(y, 1, z, 1)};
-      bundle_word* const words = line(y, z);
+      const auto rows = rows_of(y, z);
+      run_word* const words = line(y, z);
       uint64_t previous = 0;
       for (size_t i = 0; i < mask_.words; ++i) {
         const uint64_t any = rows[0][i] | rows[1][i] | rows[2][i] | rows[3][i];
@@ -130,110 +56,111 @@ class voxel_areas::joined_runs {
     return count;
   }
 
-  // Numbers the runs of a layer and makes each an area of its own.
-  void measure_runs(int z, int64_t before) {
+  void number_runs(int z, int64_t before) {
     for (int y = 0; y < height_; ++y) {
-      const uint64_t* const rows[] = {row(y, 0, z, 0), row(y, 1, z, 0), row(y, 0, z, 1), row(y, 1, z, 1)};
-      bundle_word* const words = line(y, z);
+      const auto rows = rows_of(y, z);
+      run_word* const words = line(y, z);
       for (size_t i = 0; i < mask_.words; ++i) {
         words[i].before = before;
         for (uint64_t left = words[i].any; left;) {
           const uint64_t run = next_run(&left);
-          if (run & words[i].starts) links_[before++] = 0;
-          for (const uint64_t* const each : rows) links_[before - 1] -= std::popcount(each[i] & run);
+          int voxels = 0;
+          for (const uint64_t* const row : rows) voxels += std::popcount(row[i] & run);
+          if (run & words[i].starts) {
+            links.begin(before++, voxels);
+          } else {
+            links.extend(before - 1, voxels);
+          }
         }
       }
     }
   }
 
-  int64_t join_lines(int z) {
+  int64_t join_within(int z) {
     int64_t joined = 0;
     for (int y = 1; y < height_; ++y) {
-      joined +=
-          join(y - 1, z, row(y - 1, 1, z, 0), row(y - 1, 1, z, 1), y, z, row(y, 0, z, 0), row(y, 0, z, 1));
+      const auto above = rows_of(y - 1, z), here = rows_of(y, z);
+      joined += join({line(y - 1, z), above[1], above[3]}, {line(y, z), here[0], here[2]});
     }
     return joined;
   }
 
-  // With the layer before.
-  int64_t join_slices(int z) {
+  int64_t join_before(int z) {
     if (slices_ == 1) return 0;
-    const int b = z - 1;
+    const uint64_t* const none = nothing_.data();
     int64_t joined = 0;
     for (int y = 0; y < height_; ++y) {
-      joined += join(y, b, row(y, 0, b, 1), row(y, 1, b, 1), y, z, row(y, 0, z, 0), row(y, 1, z, 0));
-      const uint64_t* const none = nothing_.data();
-      if (y > 0) joined += join(y - 1, b, row(y - 1, 1, b, 1), none, y, z, row(y, 0, z, 0), none);
-      if (y + 1 < height_) joined += join(y + 1, b, row(y + 1, 0, b, 1), none, y, z, row(y, 1, z, 0), none);
+      const auto here = rows_of(y, z), before = rows_of(y, z - 1);
+      joined += join({line(y, z - 1), before[2], before[3]}, {line(y, z), here[0], here[1]});
+      if (y > 0)
+        joined += join({line(y - 1, z - 1), rows_of(y - 1, z - 1)[3], none}, {line(y, z), here[0], none});
+      if (y + 1 < height_) {
+        joined += join({line(y + 1, z - 1), rows_of(y + 1, z - 1)[2], none}, {line(y, z), here[1], none});
+      }
     }
     return joined;
   }
 
-  // Joins the runs of two bundles where rows of theirs touch, of each bundle one or two.
-  int64_t join(int ay, int az, const uint64_t* a1, const uint64_t* a2, int by, int bz, const uint64_t* b1,
-               const uint64_t* b2) {
-    const bundle_word *const a_line = line(ay, az), *const b_line = line(by, bz);
+  run_links links;
+
+ private:
+  struct side {  // of a bundle: one or two of its rows
+    const run_word* words;
+    const uint64_t *first, *second;
+  };
+
+  run_word* line(int y, int z) const {
+    return words_.data() + (static_cast<size_t>(z) * height_ + y) * mask_.words;
+  }
+
+  // Two of the first slice, two of the second. Those that the mask lacks are empty.
+  std::array<const uint64_t*, 4> rows_of(int y, int z) const {
+    std::array<const uint64_t*, 4> rows;
+    for (int i = 0; i < 4; ++i) {
+      const int at_y = 2 * y + i % 2, at_z = slices_ * z + i / 2;
+      const bool exists = i / 2 < slices_ && at_y < mask_.height && at_z < mask_.depth;
+      rows[i] = exists ? mask_.row(at_y, at_z) : nothing_.data();
+    }
+    return rows;
+  }
+
+  // Joins the runs of two bundles where the sides touch.
+  int64_t join(const side& a_side, const side& b_side) {
     int64_t joined = 0;
     uint64_t a_previous = 0, b_previous = 0;
     for (size_t i = 0; i < mask_.words; ++i) {
-      const uint64_t a = a1[i] | a2[i], b = b1[i] | b2[i];
+      const uint64_t a = a_side.first[i] | a_side.second[i], b = b_side.first[i] | b_side.second[i];
       const uint64_t a_left = a << 1 | a_previous >> 63, b_left = b << 1 | b_previous >> 63;
-      const int x = static_cast<int>(i) * 64;
+      const auto join_at = [&](uint64_t places, int a_step, int b_step) {
+        for (; places; places &= places - 1) {
+          const int x = static_cast<int>(i) * 64 + std::countr_zero(places);
+          joined += links.unite(run_at(a_side.words, x - a_step), run_at(b_side.words, x - b_step));
+        }
+      };
       // Above each other, but not again while they stay so; then corner to corner, where that is all.
-      for (uint64_t at = a & b & ~(a_left & b_left); at; at &= at - 1) {
-        const int here = x + std::countr_zero(at);
-        joined += unite(run_at(a_line, here), run_at(b_line, here));
-      }
-      for (uint64_t at = a & ~a_left & b_left & ~b; at; at &= at - 1) {
-        const int here = x + std::countr_zero(at);
-        joined += unite(run_at(a_line, here), run_at(b_line, here - 1));
-      }
-      for (uint64_t at = b & ~b_left & a_left & ~a; at; at &= at - 1) {
-        const int here = x + std::countr_zero(at);
-        joined += unite(run_at(a_line, here - 1), run_at(b_line, here));
-      }
+      join_at(a & b & ~(a_left & b_left), 0, 0);
+      join_at(a & ~a_left & b_left & ~b, 0, 1);
+      join_at(b & ~b_left & a_left & ~a, 1, 0);
       a_previous = a;
       b_previous = b;
     }
     return joined;
   }
 
-  static int32_t run_at(const bundle_word* words, int x) {
-    const bundle_word& word = words[x / 64];
-    return static_cast<int32_t>(word.before + std::popcount(word.starts & ((uint64_t{2} << x % 64) - 1)) - 1);
-  }
-
-  int32_t root(int32_t run) const {
-    while (links_[run] >= 0) run = links_[run];
-    return run;
-  }
-
-  // True when they were two areas.
-  bool unite(int32_t a, int32_t b) {
-    a = root(a);
-    b = root(b);
-    if (a == b) return false;
-    if (a > b) std::swap(a, b);
-    links_[a] = static_cast<int32_t>(std::max<int64_t>(int64_t{links_[a]} + links_[b], -INT32_MAX));
-    links_[b] = a;
-    return true;
-  }
-
   void mark_bundle(int y, int z, voxel_mask* out) const {
-    const bundle_word* const words = line(y, z);
+    const auto rows = rows_of(y, z);
+    const run_word* const words = line(y, z);
     bool marks = false;  // does the run that goes on belong to a chosen area?
     for (size_t i = 0; i < mask_.words; ++i) {
       int64_t next = words[i].before;
       uint64_t found = 0;
       for (uint64_t left = words[i].any; left;) {
         const uint64_t run = next_run(&left);
-        if (run & words[i].starts) marks = links_[root(static_cast<int32_t>(next++))] == is_chosen;
+        if (run & words[i].starts) marks = links.is_chosen(static_cast<int32_t>(next++));
         if (marks) found |= run;
       }
-      for (int dz = 0; dz < slices_ && slices_ * z + dz < mask_.depth; ++dz) {
-        for (int dy = 0; dy < 2 && 2 * y + dy < mask_.height; ++dy) {
-          out->row(2 * y + dy, slices_ * z + dz)[i] = row(y, dy, z, dz)[i] & found;
-        }
+      for (int n = 0; n < 4; ++n) {
+        if (rows[n] != nothing_.data()) out->row(2 * y + n % 2, slices_ * z + n / 2)[i] = rows[n][i] & found;
       }
     }
   }
@@ -242,18 +169,13 @@ class voxel_areas::joined_runs {
   const int slices_;          // of a bundle
   const int height_, depth_;  // in bundles
   const std::vector<uint64_t> nothing_;
-  const scratch<bundle_word> words_;
-  int64_t run_count_ = 0, count_ = 0;
-  std::optional<scratch<int32_t>> storage_;
-  // Of each run: an earlier one of its area; or, for the first, how many voxels the area has, as a negative
-  // number.
-  int32_t* links_ = nullptr;
+  const scratch<run_word> words_;
 };
 
 voxel_areas::voxel_areas(const voxel_mask& mask, extent reach)
-    : runs_(std::make_unique<joined_runs>(mask, reach)) {}
+    : bundles_(std::make_unique<bundles>(mask, reach)) {}
 voxel_areas::~voxel_areas() = default;
-int64_t voxel_areas::count() const { return runs_->count(); }
-int64_t voxel_areas::choose_up_to(int64_t voxels) { return runs_->choose_up_to(voxels); }
-void voxel_areas::choose_at(int x, int y, int z) { runs_->choose_at(x, y, z); }
-void voxel_areas::mark_chosen(voxel_mask* chosen) const { runs_->mark_chosen(chosen); }
+int64_t voxel_areas::count() const { return bundles_->links.areas(); }
+int64_t voxel_areas::choose_up_to(int64_t voxels) { return bundles_->links.choose_up_to(voxels); }
+void voxel_areas::choose_at(int x, int y, int z) { bundles_->links.choose(bundles_->run_of(x, y, z)); }
+void voxel_areas::mark_chosen(voxel_mask* chosen) const { bundles_->mark_chosen(chosen); }

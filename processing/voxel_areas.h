@@ -26,6 +26,6 @@ class ZT_API_CLASS voxel_areas {
   void mark_chosen(voxel_mask* chosen) const;
 
  private:
-  class joined_runs;
-  const std::unique_ptr<joined_runs> runs_;
+  class bundles;
+  const std::unique_ptr<bundles> bundles_;
 };

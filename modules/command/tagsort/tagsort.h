@@ -15,6 +15,13 @@ ZT_API int mod_command_tagsort_all(cmdentry* row, cmd_context* context, char* ar
 ZT_API int mod_command_tagsort_markcc_size(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_size2d(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_unbounded2d(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_fillconnected_int(cmdentry* row, cmd_context* context, char* args,
+                                                 int visible);
+ZT_API int mod_command_tagsort_markcc_connected(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_connected_vis(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_connected_cut(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_connected2d(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_kill_face(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_dilate(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_halfdilate(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_halfdilate1d(cmdentry* row, cmd_context* context, char* args);
