@@ -1,5 +1,6 @@
-// Marking commands on a volume of 512 x 512 x 256 voxels, beside the plain way and libraries that do the
-// same.
+// Marking commands on a volume of 512 x 512 x 256 voxels, beside plain ways and libraries that do the same.
+//
+//   bench_marking [WORKERS [TEXT]]    measures what has the text in its name
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -7,8 +8,18 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
+#include <fstream>
 #include <random>
 #include <string>
+
+#ifdef HAVE_OPENCV
+#include <opencv2/imgproc.hpp>
+#endif
+#if __has_include(<CImg.h>)
+#define cimg_display 0
+#include <CImg.h>
+#endif
 
 #include "core/command.h"
 #include "core/global_state.h"
@@ -18,28 +29,97 @@
 
 constexpr int width = 512, height = 512, depth = 256;
 
-static std::string only;  // measure what has this in its name
+static std::string only;
+static std::vector<uint8_t> start;  // the classes before each command
+static voxels<uint8_t> classes;
 
-// The best of several runs, in milliseconds. `prepare` is not measured.
+// The best of several runs. `prepare` is not measured.
 template <class Prepare, class Step>
 static void measure(const std::string& what, Prepare prepare, Step step) {
-  if (what.find(only) == std::string::npos) return;
-  double best = 1e300, cpu = 1e300;
-  for (int run = 0; run < 15; ++run) {
+  double best = 1e300, processor = 1e300;  // the latter hardly depends on what else the machine does
+  for (int run = 0; run < 11; ++run) {
     prepare();
-    const auto start = std::chrono::steady_clock::now();
+    const auto begin = std::chrono::steady_clock::now();
     const clock_t before = clock();
     step();
-    cpu = std::min(cpu, 1000.0 * static_cast<double>(clock() - before) / CLOCKS_PER_SEC);
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+    processor = std::min(processor, 1000.0 * static_cast<double>(clock() - before) / CLOCKS_PER_SEC);
+    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - begin;
     best = std::min(best, time.count());
   }
-  printf("%-50s %8.2f ms, %8.2f ms of all processors\n", what.c_str(), best, cpu);
+  printf("%-50s %8.2f ms, %8.2f ms of all processors\n", what.c_str(), best, processor);
+  fflush(stdout);
 }
 
-static void run(const std::string& name, std::string args) {
-  scoped_context context;
-  if (!command_do_action(&global_state.command, name.c_str(), args.data(), &context)) std::abort();
+static bool wanted(const std::string& what) { return what.find(only) != std::string::npos; }
+
+static void measure_command(const std::string& name, const std::string& args) {
+  measure(
+      name + " " + args, [] { std::copy(start.begin(), start.end(), classes.data); },
+      [&] {
+        scoped_context context;
+        std::string words = args;
+        if (!command_do_action(&global_state.command, name.c_str(), words.data(), &context)) std::abort();
+      });
+}
+
+static void measure_copy() {
+  std::vector<uint8_t> copy(start.size());
+  measure(
+      "a plain copy of the classes", [] {}, [&] { memcpy(copy.data(), start.data(), start.size()); });
+}
+
+static void measure_scipy() {
+  const std::string file = std::filesystem::temp_directory_path() / ("marking." + std::to_string(getpid()));
+  std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(start.data()), start.size());
+  const std::string sizes =
+      std::to_string(depth) + " " + std::to_string(height) + " " + std::to_string(width);
+  if (system(("/usr/bin/python3 " BENCH_FOLDER "/marking_scipy.py " + file + " " + sizes).c_str()) != 0) {
+    puts("  (scipy is not installed)");
+  }
+  std::filesystem::remove(file);
+}
+
+// The slices as the rows of one picture, then each slice for itself.
+static void measure_opencv() {
+#ifdef HAVE_OPENCV
+  cv::setNumThreads(global_config.threads);
+  std::vector<uint8_t> volume(start), across(start.size());
+  const cv::Mat square = cv::Mat::ones(11, 11, CV_8U), column = cv::Mat::ones(11, 1, CV_8U);
+  const cv::Mat rows(depth, width * height, CV_8U, volume.data());
+  cv::Mat grown(depth, width * height, CV_8U, across.data());
+  const auto grow_slices = [&] {
+    cv::parallel_for_(cv::Range(0, depth), [&](const cv::Range& range) {
+      for (int z = range.start; z < range.end; ++z) {
+        const size_t slice = size_t{width} * height * z;
+        cv::Mat to(height, width, CV_8U, &volume[slice]);
+        cv::dilate(cv::Mat(height, width, CV_8U, &across[slice]), to, square);
+      }
+    });
+  };
+  const auto nothing = [] {};
+  measure("  the same with OpenCV", nothing, [&] {
+    cv::dilate(rows, grown, column);
+    grow_slices();
+  });
+  measure("  the same, its rows cut for all workers", nothing, [&] {
+    cv::parallel_for_(cv::Range(0, height), [&](const cv::Range& range) {
+      const cv::Range columns(range.start * width, range.end * width);
+      cv::Mat to = grown.colRange(columns);
+      cv::dilate(rows.colRange(columns), to, column);
+    });
+    grow_slices();
+  });
+#endif
+}
+
+static void measure_cimg(int x, int y, int z) {
+#ifdef cimg_version
+  cimg_library::CImg<uint8_t> picture(width, height, depth);
+  const uint8_t color = 2;
+  measure(
+      "  the same with CImg", [&] { std::copy(start.begin(), start.end(), picture.data()); },
+      [&] { picture.draw_fill(x, y, z, &color, 1, 0, true); });
+#endif
 }
 
 int main(int argc, char** argv) {
@@ -54,45 +134,51 @@ int main(int argc, char** argv) {
     extrafield_add(&volume.fields,
                    extrafield_alloc_3d_s3(name, *name == 'N' ? EF_U16 : EF_U8, width, height, depth));
   }
-  const auto classes = volume_block<uint8_t>(&volume, "Class");
+  classes = volume_block<uint8_t>(&volume, "Class");
   const auto grey = volume_block<uint16_t>(&volume, "Norm");
 
-  // A body with bones, vessels and air in it, and the specks that a threshold leaves.
-  std::vector<uint8_t> start(classes.size());
+  // A body with holes, and the specks that a threshold leaves.
+  start.resize(classes.size());
   std::minstd_rand random(1);
   for (int z = 0; z < depth; ++z) {
     for (int y = 0; y < height; ++y) {
       for (int x = 0; x < width; ++x) {
         const double dx = (x - 256) / 230.0, dy = (y - 256) / 180.0;
-        const double r = dx * dx + dy * dy;
         const double texture = std::sin(x * 0.09) * std::sin(y * 0.08 + z * 0.03) * std::cos(z * 0.11);
+        const bool body = dx * dx + dy * dy < 1;
         const size_t i = (static_cast<size_t>(z) * height + y) * width + x;
-        grey.data[i] = static_cast<uint16_t>(r > 1 ? 20 : 1000 + 400 * texture + random() % 64);
-        start[i] = (r < 1 && texture > -0.05) || random() % 500 == 0;
+        grey.data[i] = static_cast<uint16_t>(body ? 1000 + 400 * texture + random() % 64 : 20);
+        start[i] = (body && texture > -0.05) || random() % 500 == 0;
       }
     }
   }
-  const auto reset = [&] { std::copy(start.begin(), start.end(), classes.data); };
-  printf("%td voxels of class 1\n", std::count(start.begin(), start.end(), 1));
+  const auto inside =
+      std::search_n(start.begin() + start.size() / 2, start.end(), 20, 1) - start.begin() + 10;
+  const int x = static_cast<int>(inside % width), y = static_cast<int>(inside / width % height),
+            z = static_cast<int>(inside / width / height);
+  const std::string seed = std::to_string(x) + " " + std::to_string(y) + " " + std::to_string(z);
 
-  std::vector<uint8_t> copy(start.size());
-  measure(
-      "a plain copy of the classes", [] {}, [&] { memcpy(copy.data(), start.data(), start.size()); });
-  measure("MARKCC", reset, [] { run("MARKCC", "1 2"); });
-  measure("MARKCG", reset, [] { run("MARKCG", "1100 65535 0 1"); });
-  measure("MARKCC_SIZE", reset, [] { run("MARKCC_SIZE", "100 1 2 3"); });
-  measure("MARKCC_SIZE2D z", reset, [] { run("MARKCC_SIZE2D", "z 100 1 2 3"); });
-  measure("MARKCC_SIZE2D x", reset, [] { run("MARKCC_SIZE2D", "x 100 1 2 3"); });
-  measure("MARKCC_DILATE by 5", reset, [] { run("MARKCC_DILATE", "5 1 2"); });
-  measure("MARKCC_DILATE by 5 into two classes", reset, [] { run("MARKCC_DILATE", "5 1 2-3"); });
-
-  // From where there is more than a speck.
-  const auto row = std::search_n(start.begin() + start.size() / 2, start.end(), 20, 1) - start.begin() + 10;
-  const std::string seed = std::to_string(row % width) + " " + std::to_string(row / width % height) + " " +
-                           std::to_string(row / width / height);
-  measure("MARKCC_CONNECTED", reset, [&] { run("MARKCC_CONNECTED", seed + " 2 1"); });
-  measure("MARKCC_CONNECTED by 1000 steps", reset, [&] { run("MARKCC_CONNECTED", seed + " 2 1 1000"); });
-  measure("MARKCC_CONNECTED by grey steps", reset, [&] { run("MARKCC_CONNECTED", "-t 40 " + seed + " 2 1"); });
-  printf("%td voxels filled\n", std::count(classes.data, classes.data + classes.size(), 2));
+  if (wanted("copy")) measure_copy();
+  if (wanted("remark")) {
+    measure_command("MARKCC", "1 2");
+    measure_command("MARKCG", "1100 65535 0 1");
+  }
+  if (wanted("areas")) {
+    measure_command("MARKCC_SIZE", "100 1 2 3");
+    measure_scipy();
+    measure_command("MARKCC_SIZE2D", "z 100 1 2 3");
+    measure_command("MARKCC_SIZE2D", "x 100 1 2 3");
+  }
+  if (wanted("dilate")) {
+    measure_command("MARKCC_DILATE", "5 1 1");
+    measure_opencv();
+    measure_command("MARKCC_DILATE", "5 1 2-3");  // line by line
+  }
+  if (wanted("fill")) {
+    measure_command("MARKCC_CONNECTED", seed + " 2 1");
+    measure_cimg(x, y, z);
+    measure_command("MARKCC_CONNECTED", "-t 40 " + seed + " 2 1");
+    measure_command("MARKCC_CONNECTED", seed + " 2 1 100000");  // layer by layer
+  }
   extrafield_del_all(&volume.fields);
 }

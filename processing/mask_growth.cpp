@@ -100,6 +100,39 @@ static void widen(uint64_t* words, const work& w, int distance, const Add& add) 
   }
 }
 
+// Adds to the mask what any of the three reaches; returns how often a voxel was reached.
+static int64_t add_reached(uint64_t* mask, const uint64_t* blocked, const work& w, const uint64_t* above,
+                           const uint64_t* below, const uint64_t* last) {
+  const size_t lanes = hn::Lanes(tag);
+  const bool both = w.ways == (GROW_UP | GROW_DOWN);
+  auto sums = hn::Zero(tag);
+  size_t i = 0;
+  for (; i + lanes <= w.words; i += lanes) {
+    const auto up = hn::LoadU(tag, above + i), down = hn::LoadU(tag, below + i),
+               end = hn::LoadU(tag, last + i);
+    const auto old = hn::LoadU(tag, mask + i);
+    auto added = hn::AndNot(old, hn::Or(up, hn::Or(down, end)));
+    auto twice = hn::AndNot(up, hn::And(end, down));
+    if (blocked) {
+      const auto closed = hn::LoadU(tag, blocked + i);
+      added = hn::AndNot(closed, added);
+      twice = hn::AndNot(closed, twice);
+    }
+    hn::StoreU(hn::Or(old, added), tag, mask + i);
+    sums = hn::Add(sums, hn::PopulationCount(added));
+    if (both) sums = hn::Add(sums, hn::PopulationCount(twice));
+  }
+  auto count = static_cast<int64_t>(hn::GetLane(hn::SumOfLanes(tag, sums)));
+  for (; i < w.words; ++i) {
+    const uint64_t open = blocked ? ~blocked[i] : ~uint64_t{0};
+    const uint64_t added = (above[i] | below[i] | last[i]) & ~mask[i] & open;
+    count += std::popcount(added);
+    if (both) count += std::popcount(last[i] & ~above[i] & below[i] & open);
+    mask[i] |= added;
+  }
+  return count;
+}
+
 // `valid` are the bits of the last word that are voxels.
 static int64_t grow(uint64_t* mask, const uint64_t* blocked, uint64_t valid, work* w) {
   uint64_t *const above = w->above.data() + margin, *const below = w->below.data() + margin,
@@ -116,16 +149,7 @@ static int64_t grow(uint64_t* mask, const uint64_t* blocked, uint64_t valid, wor
   }
   if (w->ways & GROW_DOWN) widen(below, *w, w->size, add_from_above);
   if (!w->row) last[w->words - 1] &= valid, above[w->words - 1] &= valid;
-  int64_t count = 0;
-  const bool both = w->ways == (GROW_UP | GROW_DOWN);
-  for (size_t i = 0; i < w->words; ++i) {
-    const uint64_t open = blocked ? ~blocked[i] : ~uint64_t{0};
-    const uint64_t added = (above[i] | below[i] | last[i]) & ~mask[i] & open;
-    count += std::popcount(added);
-    if (both) count += std::popcount(last[i] & ~above[i] & below[i] & open);
-    mask[i] |= added;
-  }
-  return count;
+  return add_reached(mask, blocked, *w, above, below, last);
 }
 
 }  // namespace mask_growth::HWY_NAMESPACE

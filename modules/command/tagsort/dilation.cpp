@@ -130,6 +130,7 @@ int dilate(voxel_call* call, uint32_t half_axes) {
   rc_set_int(call->context(), -1);
   call->writes("Class");
   call->synopsis("size [fromset] [toset] [onlyto]");
+  if (!call->rest()) call->usage();
   growth how;
   how.size = static_cast<int>(call->uint_in(1, 1000, "size=1..1000"));
   how.from = call->class_set("fromset", SET_INPUT);
