@@ -125,6 +125,14 @@ uint32_t command_call::class_set(const char* what, std::optional<uint32_t> absen
   return set;
 }
 
+uint32_t command_call::class_set_or_all(const char* what) {
+  if (answered_ || rest()) return class_set(what);
+  const uint32_t set = uint32_t{SET_SCRATCH} << class_sets_++;
+  ++parameter_;
+  sets_all(set);
+  return set;
+}
+
 void command_call::drop_protected(uint32_t set, const char* none) {
   if (answered_) return;
   sets_andnot(set, SET_PROTECTED, set);
@@ -170,8 +178,15 @@ int command_call::ok(const char* text) { return answer(REPLY_OK_TEXT, text); }
 int command_call::elements(int count) { return answer(REPLY_ELEMENTS, count); }
 
 int command_call::voxels_changed(int64_t count) {
+  if (answered_) return 0;
   if (count == 0) unchanged();
   const auto shown = static_cast<int>(std::min<int64_t>(count, INT32_MAX));
   rc_set_int(context_, shown);
   return answer(REPLY_VOXELS, shown);
+}
+
+int command_call::stopped() {
+  if (answered_) return 0;
+  rc_set_int(context_, 0);
+  return answer(REPLY_VOXELS, 0);
 }

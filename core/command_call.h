@@ -72,6 +72,7 @@ class ZT_API_CLASS command_call {
   // A parameter that lists classes, such as "1-3,7". It fills a scratch set of its own, whose mask comes
   // back. With `absent` the classes of those sets stand in for a list that is missing or malformed.
   uint32_t class_set(const char* what, std::optional<uint32_t> absent = {});
+  uint32_t class_set_or_all(const char* what);  // all classes when nothing is left to read
   // Takes the protected classes out; 403 with the text when none is left.
   void drop_protected(uint32_t set, const char* none = "No classes in input set.");
 
@@ -115,6 +116,7 @@ class ZT_API_CLASS command_call {
   int ok(const char* text);           // 303
   int elements(int count);            // 304
   int voxels_changed(int64_t count);  // 305, and the count as the command's result
+  int stopped();                      // the same with 0: the abort key ended a command in the middle
 
  private:
   template <class... Details>

@@ -42,6 +42,7 @@ struct voxel_row {
   uint8_t* classes;
   uint8_t* depth;
   int y, z;
+  const voxel_block* block;
 };
 
 // The numbers from one limit to the other, both included. When the second is the lower one, all outside them.
@@ -82,6 +83,7 @@ class ZT_API_CLASS voxel_call : public command_call {
   // Takes the options -s, -c and -a, which choose the blocks, and yields the others like option(). Behind the
   // last one 504 if they chose no volume.
   char range_options(const char* own = "", other_letters others = refused);
+  const voxel_range* range() const { return range_ ? &*range_ : nullptr; }
   voxelfield* volume() const { return range_ ? range_->volume : curvoxelfield; }
 
   // Three numbers, the parameters 1 to 3, that are a voxel of the volume.
@@ -145,7 +147,7 @@ int64_t voxel_call::each_row(const char* title, Body body) {
       const size_t at = (static_cast<size_t>(z) * size[1] + y) * size[0];
       sum += mine(voxel_row{block.grey ? block.grey.data + at : nullptr,
                             block.classes ? block.classes.data + at : nullptr,
-                            block.depth ? block.depth.data + at : nullptr, y, z});
+                            block.depth ? block.depth.data + at : nullptr, y, z, &block});
     }
     return sum;
   });

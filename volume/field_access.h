@@ -57,7 +57,7 @@ ZT_API void* volume_getfield_dataptr_checksize_defpath_at(const char* path, int 
                                                           const ef_vector* position);
 
 // The x-y-z block at the position's higher dimensions; null when they lie outside the field, or for no field.
-void* extrafield_block(const extrafield* field, const ef_vector& position);
+ZT_API void* extrafield_block(const extrafield* field, const ef_vector& position);
 
 // What the range options of voxel commands mean: 0 one voxel, 1 selected point, 2 clip box, 3 all.
 ZT_API void voxelfield_range_setup(int mode, ef_vector* start, ef_vector* end, voxelfield** volume);
