@@ -15,6 +15,11 @@ namespace {
 using own_numbers = std::unique_ptr<double, void (*)(double*)>;
 own_numbers own(double* numbers) { return {numbers, matrix_free}; }
 
+template <class T>
+T* row_of(T* matrix, int n, int i) {
+  return matrix + static_cast<size_t>(n) * i;
+}
+
 double dot(int n, const double* a, const double* b) {
   double sum = 0;
   for (int i = 0; i < n; ++i) sum += a[i] * b[i];
@@ -36,7 +41,7 @@ class random_vectors {
 // Makes v a unit vector across the first `count` eigenvectors.
 void deflate(int n, const double* vectors, int count, double* v, random_vectors& random) {
   for (int j = 0; j < count; ++j) {
-    const double* const found = vectors + j * n;
+    const double* const found = row_of(vectors, n, j);
     matrix_addto_scaled(n, 1, v, found, -dot(n, v, found));
     if (matrix_normalize(n, 1, v) >= 0.00001) continue;
     random.fill(n, v);
@@ -60,7 +65,7 @@ int matrix_get_eigenvalues_iterative(int n, const double* a, double* values, dou
   std::vector<double> image(n);
   random_vectors random;
   for (int i = 0; i < n; ++i) {
-    double* const v = vectors + i * n;
+    double* const v = row_of(vectors, n, i);
     matrix_zero(n, 1, v);
     v[0] = 1;
     deflate(n, vectors, i, v, random);
@@ -84,7 +89,7 @@ int matrix_get_eigenvalues(int n, const double* a, double* values, double* vecto
     for (int j = i + 1; j < n; ++j) {
       if (!(values[j] > values[i])) continue;
       std::swap(values[i], values[j]);
-      std::swap_ranges(vectors + i * n, vectors + (i + 1) * n, vectors + j * n);
+      std::swap_ranges(row_of(vectors, n, i), row_of(vectors, n, i + 1), row_of(vectors, n, j));
     }
   }
   return 0;
@@ -96,7 +101,7 @@ int matrix_get_eigenvector(int n, const double* a, double lambda, double* vector
   for (int i = 0; i < n; ++i) copy.get()[i * n + i] -= lambda;
   matrix_make_upper_triang(n, n, copy.get());
   for (int i = n - 1; i >= 0; --i) {
-    const double* const row = copy.get() + i * n;
+    const double* const row = row_of(copy.get(), n, i);
     const double sum = dot(n - i - 1, row + i + 1, vector + i + 1);
     vector[i] = std::abs(row[i]) > 0.00001 ? -sum / row[i] : 1;
   }
@@ -143,7 +148,7 @@ int matrix_get_eigenvalues_via_charpoly(int n, const double* a, double* values, 
     debug_printf(LOG_SYS_MISC, LOG_SEV_JUNK, "root %g, remainder %g\n", root, p[0]);
     polynomial_shift_right(degree, p, 1);
     values[i] = root;
-    if (matrix_get_eigenvector(n, a, root, vectors + i * n) != 0) return 1;
+    if (matrix_get_eigenvector(n, a, root, row_of(vectors, n, i)) != 0) return 1;
   }
   return 0;
 }

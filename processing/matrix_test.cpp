@@ -77,7 +77,8 @@ TEST_CASE("eigenvectors") {
       {{2e9, 1e9, 0, 1e9, 2e9, 0, 0, 0, 5e9}, {5e9, 3e9, 1e9}},
       {numbers(9, 0), {0, 0, 0}},
   };
-  for (const auto& [matrix, wanted] : cases) {
+  for (const auto& c : cases) {
+    const numbers &matrix = c.matrix, &wanted = c.values;
     CAPTURE(wanted[0]);
     const double size = std::max(std::abs(wanted[0]), std::abs(wanted[2]));
     numbers values(3), vectors(9), image(3);
