@@ -119,6 +119,19 @@ int choose_quality(const view& where) {
 
 // ---- One view ----
 
+// Makes previews coarser or finer, until one should take as long as it may. Time goes with the rays, hence
+// with the product of both factors.
+void adapt_previews(view* where, double seconds) {
+  constexpr int coarsest = 16;
+  constexpr double slow = 1.1, quick = 0.4;  // times the wanted duration
+  int &x = where->fastrender_x, &y = where->fastrender_y;
+  x = std::clamp(x, 1, coarsest);
+  y = std::clamp(y, 1, coarsest);
+  const double finest = seconds * global_config.fastrender_rate * x * y;
+  while (finest > slow * x * y && std::min(x, y) < coarsest) ++(x <= y ? x : y);
+  while (finest < quick * x * y && std::max(x, y) > 1) --(x > y ? x : y);
+}
+
 // Where the current volume lies for a view.
 struct placement {
   double matrix[12];  // the last three are the offset
@@ -151,6 +164,7 @@ void paint_trail(const view& where) {
 void view_render_view(view* where) {
   view_check_settings(where);
   const int quality = choose_quality(*where);
+  const bool in_a_hurry = !(where->changed & (VIEW_FULL_RENDER | VIEW_BEST_RENDER));
   where->changed &= ~(VIEW_FULL_RENDER | VIEW_WAITS_FOR_FULL | VIEW_BEST_RENDER);
   const double start = timerSecsSinceStart();
   const std::string name = where->name;
@@ -170,7 +184,9 @@ void view_render_view(view* where) {
   if (rendered && view_exists(where)) run_handlers(&where->bindings.event, EVENT_POSTRENDER, name);
   if (!view_exists(where)) return;
   zt_strncpy(where->InstanceOID, oid_get_new_instance_id(), sizeof where->InstanceOID);
-  keep_frametime(timerSecsSinceStart() - start, &where->frametime, &where->lastframetime);
+  const double seconds = timerSecsSinceStart() - start;
+  keep_frametime(seconds, &where->frametime, &where->lastframetime);
+  if (rendered && in_a_hurry && where->viewflags & VIEW_DYNFASTRENDER) adapt_previews(where, seconds);
 }
 
 // ---- All views ----

@@ -140,6 +140,26 @@ TEST_CASE("previews owe a full picture") {
   CHECK(global_state.pending_work == 0);
 }
 
+TEST_CASE("previews become as coarse as the wanted rate needs") {
+  frame_view where(1);
+  where.viewflags = VIEW_DYNFASTRENDER;
+  where.fastrender_x = where.fastrender_y = 2;
+  const double usual = std::exchange(global_config.fastrender_rate, 1e12);
+  CHECK(where.frame() == "A2");
+  CHECK(where.fastrender_x == 16);
+  CHECK(where.fastrender_y == 16);
+
+  global_config.fastrender_rate = 1e-12;
+  view_mark_delayed_for_full_render(0);
+  CHECK(where.frame() == "A0");
+  CHECK(where.fastrender_x == 16);  // a full picture says nothing about previews
+  where.changed |= VIEW_RERENDER;
+  CHECK(where.frame() == "A2");
+  CHECK(where.fastrender_x == 1);
+  CHECK(where.fastrender_y == 1);
+  global_config.fastrender_rate = usual;
+}
+
 TEST_CASE("a renderer may take several passes; one that fails is not asked again") {
   frame_view where(1);
   where.type.renderframe = [](view*, renderer* instance, int) {
