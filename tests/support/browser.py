@@ -58,6 +58,10 @@ class WebSocket:
         return data.decode()
 
 
+class PageGone(Exception):
+    """The page went on to another one while a script ran in it."""
+
+
 class Browser:
     def __init__(self, width, height):
         self.profile = pathlib.Path(tempfile.mkdtemp(prefix="zemtal-browser-"))
@@ -103,6 +107,8 @@ class Browser:
         while True:
             message = json.loads(self.line.receive())
             if message.get("id") == self.calls:
+                if "navigated" in message.get("error", {}).get("message", ""):
+                    raise PageGone
                 check("error" not in message, message)
                 return message["result"]
             if message["method"] in ("Runtime.exceptionThrown", "Log.entryAdded"):
@@ -119,10 +125,14 @@ class Browser:
     def wait_for(self, script):
         """The value of the script as soon as it means true."""
         deadline = time.monotonic() + TIMEOUT
-        while not (value := self.run(script)):
+        while True:
+            try:
+                if value := self.run(script):
+                    return value
+            except PageGone:
+                pass  # the next one may fulfil it
             check(time.monotonic() < deadline, f"never true: {script}; {self.problems}")
             time.sleep(0.05)
-        return value
 
     def drag(self, start, end, steps=10, button="left"):
         def mouse(kind, place):
