@@ -60,7 +60,7 @@ int64_t change_blocks(voxelfield* volume, const ef_vector* from, const ef_vector
   int64_t changed = 0;
   ef_vector position = *from;
   do changed += change_block(volume, position, change);
-  while (next_block(&position, *from, *to));
+  while (ef_vector_next(&position, 3, *from, *to));
   waitbarExit();
   for (const char* name : written) {
     if (changed) extrafield_changed(extrafield_get_byname(&volume->fields, name));

@@ -20,6 +20,15 @@ constexpr ef_vector ef_vector_all(int32_t value) {
   return {{value, value, value, value, value, value, value, value}};
 }
 
+// The next position of a box in the dimensions from `first` on, the lowest fastest; false behind the last.
+inline bool ef_vector_next(ef_vector* position, int first, const ef_vector& from, const ef_vector& to) {
+  for (int i = first; i < 8; ++i) {
+    if (++(*position)[i] < to[i]) return true;
+    (*position)[i] = from[i];
+  }
+  return false;
+}
+
 struct clip_box {
   ef_vector min;
   ef_vector max;  // exclusive

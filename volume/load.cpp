@@ -52,11 +52,7 @@ voxelfield* make_room(const loaded_volume& loaded, const char* path, voxelfield*
 
 // A file may ask for its depths to be made: what the view shows of the volume, then how far rays may leap.
 void make_depths_if_asked(voxelfield* volume, view* where) {
-  const char* request;
-  if (volume_metadata_get_var_byname_old(volume->metadata, "Data/Postprocess", &request) != 0 || !request ||
-      strcmp(request, "gengda") != 0) {
-    return;
-  }
+  if (strcmp(metadata_text(volume->metadata, "Data/Postprocess"), "gengda") != 0) return;
   if (renderer* const shown = where ? where->current_renderer : nullptr) {
     for (int i = 0; i < 32; ++i) shown->classes[i].opacity = 0;
     voxel_recalc_hide(volume, shown, 0);

@@ -279,6 +279,12 @@ int volume_metadata_get_var_byname_old(const volume_metadata* store, const char*
   return 0;
 }
 
+const char* metadata_text(const volume_metadata* store, const char* name) {
+  const char* text = nullptr;
+  volume_metadata_get_var_byname_old(store, name, &text);
+  return text ? text : "";
+}
+
 volume_metadata_var* volume_metadata_get_var_bynumber(const volume_metadata* store, int index) {
   return store && index >= 0 && index < store->count ? store->vars + index : nullptr;
 }

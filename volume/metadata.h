@@ -61,6 +61,8 @@ ZT_API int volume_metadata_get_var_byname(const volume_metadata* store, const ch
 // The first value's text.
 ZT_API int volume_metadata_get_var_byname_old(const volume_metadata* store, const char* name,
                                               const char** text);
+// The same as a result, empty when there is none.
+const char* metadata_text(const volume_metadata* store, const char* name);
 ZT_API volume_metadata_var* volume_metadata_get_var_bynumber(const volume_metadata* store, int index);
 ZT_API volume_metadata_value* volume_metadata_get_varvalue_by_slice(const volume_metadata_var* var,
                                                                     const ef_vector* slice);

@@ -4,6 +4,7 @@
 // A mask names one or more sets; reading, it stands for their union, writing, for each of them.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "core/export.h"
@@ -17,6 +18,11 @@ enum class_sets : uint32_t {
   SET_PROTECTED = 0x4,      // no command that marks or merges changes voxels of these classes
   SET_SCRATCH = 0x1000000,  // from here on: the running command's
 };
+
+// May no command change this voxel? Without classes nothing is protected.
+inline bool is_protected(const uint8_t* classes, size_t voxel) {
+  return classes && sets[classes[voxel]] & SET_PROTECTED;
+}
 
 ZT_API void sets_init();
 ZT_API void sets_exit();

@@ -47,15 +47,6 @@ voxels<T> volume_block(voxelfield* volume, const char* name, const ef_vector& po
   return {static_cast<T*>(data), volume->size[0], volume->size[1], volume->size[2]};
 }
 
-// The next position of the dimensions from the fourth on, the fourth fastest; false behind the last.
-inline bool next_block(ef_vector* position, const ef_vector& from, const ef_vector& to) {
-  for (int i = 3; i < 8; ++i) {
-    if (++(*position)[i] < to[i]) return true;
-    (*position)[i] = from[i];
-  }
-  return false;
-}
-
 // What a command works on: one volume, and 3-D blocks of it by the positions of its higher dimensions.
 //
 //   voxel_range range;                       // all of the current volume
@@ -86,7 +77,7 @@ struct voxel_range {
   void for_each_block(Body&& body) const {
     ef_vector position = from;
     do body(const_cast<const ef_vector&>(position));
-    while (next_block(&position, from, to));
+    while (ef_vector_next(&position, 3, from, to));
   }
 };
 
@@ -97,5 +88,5 @@ void for_each_block(const voxelfield& volume, Body&& body) {
   ef_vector position;
   size_t plane = 0;
   do body(const_cast<const ef_vector&>(position), plane++);
-  while (next_block(&position, ef_vector_null, volume.size));
+  while (ef_vector_next(&position, 3, ef_vector_null, volume.size));
 }

@@ -2,10 +2,7 @@
 #pragma once
 
 #include <algorithm>
-#include <cstddef>
-#include <cstdint>
 
-#include "volume/sets.h"
 #include "volume/volume_files.h"
 
 // Calls body(combine) with the function of the rule: combine(current, value) is the new value.
@@ -27,11 +24,6 @@ void with_merge_rule(int rule, Body&& body) {
     default:
       return body([](T, T value) { return value; });
   }
-}
-
-// Without classes nothing is protected.
-inline bool is_protected(const uint8_t* classes, size_t voxel) {
-  return classes && sets[classes[voxel]] & SET_PROTECTED;
 }
 
 // Tells everybody that the field of the current volume has new values.

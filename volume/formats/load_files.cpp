@@ -55,9 +55,7 @@ void sort_by_number(std::vector<std::string>& names) {
 }
 
 const char* text_of(const voxelfield& volume, const char* name) {
-  const char* text = nullptr;
-  volume_metadata_get_var_byname_old(volume.metadata, name, &text);
-  return text ? text : "";
+  return metadata_text(volume.metadata, name);
 }
 
 std::string stack_name(const slice_stack& stack) {

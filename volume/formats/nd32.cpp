@@ -13,6 +13,8 @@
 #include "volume/volume_files.h"
 #include "volume/volume_object.h"
 
+using std::string_view_literals::operator""sv;
+
 namespace {
 
 constexpr int log_system = LOG_SYS_LOADSAVE;
@@ -82,12 +84,6 @@ void read_metadata(FILE* stream, volume_metadata* store) {
   }
 }
 
-bool begins_with_value(const volume_metadata* store, const char* name, const char* wanted) {
-  volume_metadata_value* value;
-  return volume_metadata_get_var_byname(store, name, nullptr, 0, 0, nullptr, &value) == 0 && value->text &&
-         strcmp(value->text, wanted) == 0;
-}
-
 // A series whose slices are still in files of their own says where they are, slice by slice.
 bool has_sources_by_slice(const volume_metadata* store) {
   volume_metadata_var* var;
@@ -105,12 +101,10 @@ void note_source(const voxelfield& volume, const char* path) {
   volume_metadata_erase_var(volume.metadata, "Data/SliceNr");
   ef_vector slice;
   slice[0] = slice[1] = -1;
-  for (int number = 0;; ++number) {
-    volume_metadata_set_var(volume.metadata, "Data/SliceNr", std::to_string(number).c_str(), &slice);
-    int d = 2;
-    while (d < 8 && ++slice[d] == volume.size[d]) slice[d++] = 0;
-    if (d == 8) return;
-  }
+  int number = 0;
+  do {
+    volume_metadata_set_var(volume.metadata, "Data/SliceNr", std::to_string(number++).c_str(), &slice);
+  } while (ef_vector_next(&slice, 2, ef_vector_null, volume.size));
 }
 
 void log_metadata(const volume_metadata& store) {
@@ -139,7 +133,7 @@ void apply_metadata(voxelfield* volume, const char* path) {
   volume_metadata_dump_vars(store);
   volume_metadata_consolidate(store, &volume->size);
   volume_metadata_dump_vars(store);
-  volume->type = begins_with_value(store, "Dicom/(0028,0004)*", "RGB") ? VOL_RGB : VOL_NORMAL;
+  volume->type = metadata_text(store, "Dicom/(0028,0004)*") == "RGB"sv ? VOL_RGB : VOL_NORMAL;
 }
 
 int short_read() {
@@ -150,7 +144,7 @@ int short_read() {
 // Voxels of protected classes stay as they are.
 void merge_records(const uint32_t* records, size_t count, const voxel_pointers& to) {
   for (size_t i = 0; i < count; ++i) {
-    if (to.classes && sets[to.classes[i]] & SET_PROTECTED) continue;
+    if (is_protected(to.classes, i)) continue;
     if (to.depth) to.depth[i] = static_cast<uint8_t>(records[i]);
     if (to.classes) to.classes[i] = static_cast<uint8_t>(records[i] >> 8);
     if (to.norm) to.norm[i] = static_cast<uint16_t>(records[i] >> 16);

@@ -8,6 +8,7 @@
 #include "volume/formats/field_merge.h"
 #include "volume/formats/metaimage.h"
 #include "volume/formats/volume_source.h"
+#include "volume/sets.h"
 #include "volume/volume_object.h"
 #include "volume/voxels.h"
 

@@ -5,6 +5,7 @@
 #include "volume/field_access.h"
 #include "volume/file_access.h"
 #include "volume/formats/field_merge.h"
+#include "volume/sets.h"
 
 namespace {
 

@@ -15,9 +15,7 @@
 namespace {
 
 const char* text_of(const voxelfield& volume, const char* name) {
-  const char* text = nullptr;
-  volume_metadata_get_var_byname_old(volume.metadata, name, &text);
-  return text ? text : "";
+  return metadata_text(volume.metadata, name);
 }
 
 constexpr double unknown = std::numeric_limits<double>::infinity();

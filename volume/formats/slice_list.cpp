@@ -80,32 +80,26 @@ std::string picture_comments(const std::string& path, resident_converter& dicom)
 // --- Placeholders.
 
 void read_comments(volume_metadata* store, std::string& comments) {
+  metadata_lines lines(store);
   for (char* line = comments.data(); *line;) {
     char* const end = strchrnul(line, '\n');
     char* const next = *end ? end + 1 : end;
     *end = 0;
-    char *name, *value;
-    ef_vector slice = ef_vector_all(-1);
-    if (volume_metadata_parse_comment(line, &name, &value, &slice) != 0)
-      printf("P5split Have rubbish : %s=%s\n", name, value);
-    else if (*name == '+')
-      volume_metadata_addto_var(store, name + 1, value, &slice);
-    else
-      volume_metadata_set_var(store, name, value, &slice);
+    if (const char* const rubbish = lines.add(line))
+      printf("P5split Have rubbish : Unparseable=%s\n", rubbish);
     line = next;
   }
 }
 
 // Which picture of the file belongs to which slice.
 void number_slices(volume_metadata* store) {
-  const char* text = nullptr;
-  volume_metadata_get_var_byname_old(store, "Dicom/(0028,0008)*", &text);
-  char* cursor = const_cast<char*>(text);
+  const std::string text = metadata_text(store, "Dicom/(0028,0008)*");
+  char* cursor = const_cast<char*>(text.c_str());
   int frames = 0;
   constexpr int most = 1 << 20;
   volume_metadata_erase_var(store, "Data/SliceNr");  // from when the slice was part of another volume
   ef_vector slice = ef_vector_all(-1);
-  if (!cursor || parse_getsint(&cursor, &frames) != 0 || frames < 1 || frames > most) {
+  if (parse_getsint(&cursor, &frames) != 0 || frames < 1 || frames > most) {
     volume_metadata_set_var(store, "Data/SliceNr", "0", &slice);
     return;
   }

@@ -9,13 +9,13 @@
 #include <vector>
 
 #include "core/log.h"
-#include "core/tokenise.h"
 #include "gui/waitbar.h"
 #include "volume/file_access.h"
 #include "volume/formats/resident_converter.h"
 #include "volume/formats/slice_planes.h"
 #include "volume/formats/slice_scale.h"
 #include "volume/formats/slices.h"
+#include "volume/formats/source_slices.h"
 #include "volume/placement.h"
 #include "volume/reshape.h"
 #include "volume/volume_files.h"
@@ -23,15 +23,6 @@
 namespace {
 
 constexpr int log_system = LOG_SYS_LOADSAVE;
-
-// The next slice of a volume; false behind the last.
-bool next_slice(ef_vector* position, const ef_vector& from, const ef_vector& to) {
-  for (int i = 2; i < 8; ++i) {
-    if (++(*position)[i] < to[i]) return true;
-    (*position)[i] = from[i];
-  }
-  return false;
-}
 
 size_t slice_index(const voxelfield& volume, const ef_vector& position) {
   size_t index = 0;
@@ -60,7 +51,7 @@ std::vector<const char*> slice_texts(const voxelfield& volume, const char* name)
     do {
       const char*& text = texts[slice_index(volume, position)];
       if (!text) text = var->values[n].text;
-    } while (next_slice(&position, from, to));
+    } while (ef_vector_next(&position, 2, from, to));
   }
   return texts;
 }
@@ -89,7 +80,7 @@ std::vector<slice_entry> list_slices(const voxelfield& volume) {
                        numbers[i] ? atoi(numbers[i]) : 0,
                        position,
                        {slopes[i] ? atof(slopes[i]) : 1, intercepts[i] ? atof(intercepts[i]) : 0}});
-    next_slice(&position, ef_vector_null, volume.size);
+    ef_vector_next(&position, 2, ef_vector_null, volume.size);
   }
   std::ranges::stable_sort(entries, {},
                            [](const slice_entry& entry) { return std::tie(entry.path, entry.number); });
@@ -110,12 +101,7 @@ std::optional<grey_scale> needed_scale(const voxelfield& volume, const std::vect
 int make_room(voxelfield* volume) {
   if (!(volume->flags & VOL_NOTLOADED) || volume->mult[1] != 1) return 0;
   ef_vector size = volume->size;
-  const char* text = nullptr;
-  volume_metadata_get_var_byname_old(volume->metadata, "Image/PNMSize", &text);
-  char* cursor = const_cast<char*>(text);
-  if (!cursor || parse_getsint(&cursor, &size[0]) != 0 || parse_getsint(&cursor, &size[1]) != 0 ||
-      size[0] < 1 || size[1] < 1)
-    return 0;
+  if (!source_picture_size(*volume, &size[0], &size[1])) return 0;
   volume_metadata_var* var;
   if (size[2] == 1 &&
       volume_metadata_get_var_byname(volume->metadata, "Data/SliceNr", nullptr, 0, 0, &var, nullptr) == 0)

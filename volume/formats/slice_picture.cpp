@@ -111,9 +111,8 @@ int voxel_read_slice(voxelfield* volume, const ef_vector* position, const char* 
 
 int type_with(const voxelfield& volume, const slice_picture& picture) {
   if (!picture.records) return picture.type;
-  const char* text = nullptr;
-  volume_metadata_get_var_byname_old(volume.metadata, "Dicom/(0028,0004)*", &text);
-  return text && strcmp(text, "RGB") == 0 ? int{VOL_RGB} : picture.type;
+  return strcmp(metadata_text(volume.metadata, "Dicom/(0028,0004)*"), "RGB") == 0 ? int{VOL_RGB}
+                                                                                  : picture.type;
 }
 
 void slices_changed(voxelfield* volume) {
@@ -140,7 +139,7 @@ void slice_planes::store(const slice_picture& picture, bool merge) const {
     const auto row = [&](const auto& block) { return &block(place_[0], place_[1] + j, place_[2]); };
     if (merge && classes_) {
       kept.resize(width);
-      for (size_t i = 0; i < width; ++i) kept[i] = (sets[row(classes_)[i]] & SET_PROTECTED) != 0;
+      for (size_t i = 0; i < width; ++i) kept[i] = is_protected(row(classes_), i);
     }
     const auto copy = [&](const auto& block, auto&& value) {
       if (!block) return;

@@ -52,7 +52,7 @@ int write_run(FILE* stream, source_run& run, int width, int height) {
 }  // namespace
 
 bool source_picture_size(const voxelfield& volume, int* width, int* height) {
-  const char* const text = first_text(volume, "Image/PNMSize", ef_vector_all(-1));
+  const char* const text = metadata_text(volume.metadata, "Image/PNMSize");
   char* cursor = const_cast<char*>(text);  // only read
   return parse_getsint(&cursor, width) == 0 && parse_getsint(&cursor, height) == 0 && *width > 0 &&
          *height > 0;
@@ -68,13 +68,12 @@ int write_source_slices(FILE* stream, const voxelfield& volume, int width, int h
     run.pictures.clear();
   };
   ef_vector position;
-  for (int d = 2; d < 8;) {
+  do {
     const std::string path = first_text(volume, "Data/Path", position);
     if (path != run.path) finish_run();
     run.path = path;
     run.pictures.push_back(atoi(first_text(volume, "Data/SliceNr", position)));
-    for (d = 2; d < 8 && ++position[d] == volume.size[d]; ++d) position[d] = 0;
-  }
+  } while (ef_vector_next(&position, 2, ef_vector_null, volume.size));
   finish_run();
   return result;
 }

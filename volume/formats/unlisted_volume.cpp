@@ -1,6 +1,5 @@
 #include "volume/formats/unlisted_volume.h"
 
-
 unlisted_volume::unlisted_volume() {
   voxelfield_base_init(&record_);
   *record_.name = 0;  // so that no renderer can show it
