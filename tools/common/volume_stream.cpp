@@ -55,11 +55,11 @@ void volume_stream::placement(const double (&turn)[9], const double (&offset)[3]
 }
 
 void volume_stream::slice(const uint16_t* grey, const uint8_t* classes) {
-  // Depth 1, the class, then the grey value with its low byte first.
+  // Depth 0, since rays leap over other voxels; the class; then the grey value with its low byte first.
   if (classes) {
-    for (size_t i = 0; i < records_.size(); ++i) records_[i] = 1u | classes[i] << 8 | uint32_t{grey[i]} << 16;
+    for (size_t i = 0; i < records_.size(); ++i) records_[i] = uint32_t{classes[i]} << 8 | uint32_t{grey[i]} << 16;
   } else {
-    for (size_t i = 0; i < records_.size(); ++i) records_[i] = 1u | uint32_t{grey[i]} << 16;
+    for (size_t i = 0; i < records_.size(); ++i) records_[i] = uint32_t{grey[i]} << 16;
   }
   write_records();
 }
@@ -67,7 +67,7 @@ void volume_stream::slice(const uint16_t* grey, const uint8_t* classes) {
 void volume_stream::colour_slice(const uint8_t* pixels) {
   for (size_t i = 0; i < records_.size(); ++i) {
     const uint8_t* const pixel = pixels + 3 * i;
-    records_[i] = 1u | pixel[0] << 8 | pixel[1] << 16 | uint32_t{pixel[2]} << 24;
+    records_[i] = uint32_t{pixel[0]} << 8 | pixel[1] << 16 | uint32_t{pixel[2]} << 24;
   }
   write_records();
 }
