@@ -133,12 +133,13 @@ function setWindow(low, high) {
   view.setRenderer({"gwindow.min": greyWindow[0].toFixed(3), "gwindow.max": greyWindow[1].toFixed(3)});
 }
 
-// From the smallest grey value to far enough above the window.
+// Far enough around the window, but not below the smallest grey value.
 function limitWindow() {
   const [low, high] = greyWindow;
+  const room = 0.6 * (high - low);
   for (const slider of [black, white]) {
-    slider.min = Math.min(lowest, low);
-    slider.max = Math.max(lowest + 1.6 * (high - lowest), high);
+    slider.min = Math.min(Math.max(lowest, low - room), low);
+    slider.max = high + room;
     slider.step = (slider.max - slider.min) / 1000;
   }
 }
