@@ -42,11 +42,11 @@ void visit_type(number_type type, Visitor&& visit) {
 }
 
 template <class T>
-std::span<const T> numbers_of(const std::vector<uint8_t>& bytes) {
+std::span<const T> numbers_of(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const T*>(bytes.data()), bytes.size() / sizeof(T)};
 }
 
-void swap_bytes(std::vector<uint8_t>& bytes, size_t width) {
+void swap_bytes(std::span<uint8_t> bytes, size_t width) {
   for (size_t i = 0; i + width <= bytes.size(); i += width)
     std::reverse(bytes.data() + i, bytes.data() + i + width);
 }
@@ -66,9 +66,9 @@ size_t number_size(number_type type) {
   return size;
 }
 
-grey_values::grey_values(std::vector<uint8_t> numbers, number_type type, bool swapped)
-    : numbers_(std::move(numbers)), type_(type) {
-  if (swapped) swap_bytes(numbers_, number_size(type));
+grey_values::grey_values(std::span<uint8_t> numbers, number_type type, bool swapped)
+    : numbers_(numbers), type_(type) {
+  if (swapped) swap_bytes(numbers, number_size(type));
   bool whole = true;
   visit_type(type, [&](auto tag) {
     using T = decltype(tag);

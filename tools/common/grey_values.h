@@ -2,7 +2,7 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
+#include <span>
 
 #include "tools/common/volume_stream.h"
 
@@ -11,8 +11,8 @@ size_t number_size(number_type type);
 
 class grey_values {
  public:
-  // `swapped`: the numbers are in the other byte order.
-  grey_values(std::vector<uint8_t> numbers, number_type type, bool swapped);
+  // The numbers must stay; `swapped` ones are in the other byte order, and put into ours.
+  grey_values(std::span<uint8_t> numbers, number_type type, bool swapped);
 
   // How to get the numbers back, which the file itself scales by `slope` and `intercept` (a slope of 0: not),
   // and a window that shows them all.
@@ -21,7 +21,7 @@ class grey_values {
   void write_slices(volume_stream& volume) const;
 
  private:
-  std::vector<uint8_t> numbers_;
+  std::span<const uint8_t> numbers_;
   number_type type_;
   double lowest_ = 0, highest_ = 0;
   double factor_ = 1, offset_ = 0;  // number = grey value * factor + offset

@@ -1,5 +1,6 @@
 #include "tools/common/tool.h"
 
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -7,6 +8,7 @@
 #include <climits>
 #include <memory>
 #include <stdexcept>
+#include <utility>
 
 int run_tool(const char* name, const std::function<void()>& work) {
   try {
@@ -42,6 +44,35 @@ std::vector<uint8_t> read_to_end(FILE* input) {
   } while (got > 0);
   if (ferror(input)) throw std::runtime_error("cannot read the file");
   return data;
+}
+
+file_bytes::file_bytes(FILE* input, size_t count) {
+  struct stat info = {};
+  const off_t start = ftello(input);
+  if (start >= 0 && fstat(fileno(input), &info) == 0 && S_ISREG(info.st_mode) &&
+      info.st_size - start >= static_cast<off_t>(count)) {
+    const off_t page = start / getpagesize() * getpagesize();
+    const size_t size = count + static_cast<size_t>(start - page);
+    void* const mapped = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE, fileno(input), page);
+    if (mapped != MAP_FAILED) {
+      mapped_ = mapped;
+      mapped_size_ = size;
+      bytes_ = {static_cast<uint8_t*>(mapped) + (start - page), count};
+      return;
+    }
+  }
+  read_ = read_bytes(input, count);
+  bytes_ = read_;
+}
+
+file_bytes::file_bytes(file_bytes&& other) noexcept
+    : read_(std::move(other.read_)),
+      mapped_(std::exchange(other.mapped_, nullptr)),
+      mapped_size_(other.mapped_size_),
+      bytes_(std::exchange(other.bytes_, {})) {}
+
+file_bytes::~file_bytes() {
+  if (mapped_) munmap(mapped_, mapped_size_);
 }
 
 void skip_bytes(FILE* input, size_t count) {

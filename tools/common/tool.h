@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <functional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -15,6 +16,23 @@ int run_tool(const char* name, const std::function<void()>& work);
 // Throws when the input ends early. Memory grows with what arrives, not with what a header promises.
 std::vector<uint8_t> read_bytes(FILE* input, size_t count);
 std::vector<uint8_t> read_to_end(FILE* input);
+
+// Many bytes of a file. One on the disk lends its own: they take no memory, and changes stay here.
+class file_bytes {
+ public:
+  file_bytes(FILE* input, size_t count);  // throws when the input ends early
+  explicit file_bytes(std::vector<uint8_t> bytes) : read_(std::move(bytes)), bytes_(read_) {}
+  file_bytes(file_bytes&& other) noexcept;
+  ~file_bytes();
+
+  std::span<uint8_t> get() const { return bytes_; }
+
+ private:
+  std::vector<uint8_t> read_;
+  void* mapped_ = nullptr;
+  size_t mapped_size_ = 0;
+  std::span<uint8_t> bytes_;
+};
 void skip_bytes(FILE* input, size_t count);
 
 // Some headers have their data in a file of its own, beside them. The file that standard input comes from;

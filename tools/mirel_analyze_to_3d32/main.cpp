@@ -135,16 +135,17 @@ void convert() {
   const int code = file.number<int16_t>(70);
   const number_type type = code == rgb ? number_type::u8 : type_of_voxels(code);
   const size_t bytes = voxels * (code == rgb ? 3 : number_size(type));
-  std::vector<uint8_t> data = read_bytes(open_voxels(file), bytes);
+  const file_bytes data(open_voxels(file), bytes);
 
   volume_stream volume(sizes);
   write_placement(file, volume);
   if (code == rgb) {
     volume.comment("Dicom/(0028,0004)PhotometricInterpretation", "RGB");
-    for (size_t z = 0; z < volume.slices(); ++z) volume.colour_slice(&data[z * 3 * volume.slice_size()]);
+    for (size_t z = 0; z < volume.slices(); ++z)
+      volume.colour_slice(&data.get()[z * 3 * volume.slice_size()]);
     return;
   }
-  const grey_values grey(std::move(data), type, file.swapped());
+  const grey_values grey(data.get(), type, file.swapped());
   grey.write_keys(volume, file.nifti() ? file.number<float>(112) : 0, file.number<float>(116));
   grey.write_slices(volume);
 }

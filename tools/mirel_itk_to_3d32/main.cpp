@@ -123,11 +123,11 @@ std::vector<std::string> data_files(const std::string& text) {
   return files;
 }
 
-std::vector<uint8_t> read_voxels(const header& file, size_t bytes) {
+file_bytes read_voxels(const header& file, size_t bytes) {
   const std::string name = file.text({"ElementDataFile"});
   const bool packed = file.flag({"CompressedData"});
   if (name == "LOCAL" || name == "Local" || name == "local")
-    return packed ? unpack(read_to_end(stdin), bytes) : read_bytes(stdin, bytes);
+    return packed ? file_bytes(unpack(read_to_end(stdin), bytes)) : file_bytes(stdin, bytes);
 
   const std::vector<double> skipped = file.numbers({"HeaderSize"});
   std::vector<uint8_t> voxels;
@@ -139,12 +139,13 @@ std::vector<uint8_t> read_voxels(const header& file, size_t bytes) {
       fseeko(data, -static_cast<off_t>(size), SEEK_END);
     else if (!skipped.empty() && skipped[0] > 0)
       skip_bytes(data, static_cast<size_t>(skipped[0]));
+    if (files.size() == 1 && !packed) return {data, bytes};
     const std::vector<uint8_t> more = packed ? unpack(read_to_end(data), size) : read_bytes(data, size);
     fclose(data);
     voxels.insert(voxels.end(), more.begin(), more.end());
   }
   if (voxels.size() != bytes) throw std::runtime_error("the data files do not fit the sizes");
-  return voxels;
+  return file_bytes(std::move(voxels));
 }
 
 void write_placement(const header& file, size_t dimensions, volume_stream& volume) {
@@ -177,15 +178,16 @@ void convert() {
   if (!colour && !channels.empty() && channels[0] != 1)
     throw std::runtime_error("voxels of several numbers cannot be read");
 
-  std::vector<uint8_t> data = read_voxels(file, voxels * number_size(type) * (colour ? 3 : 1));
+  const file_bytes data = read_voxels(file, voxels * number_size(type) * (colour ? 3 : 1));
   volume_stream volume(sizes);
   write_placement(file, sizes.size(), volume);
   if (colour) {
     volume.comment("Dicom/(0028,0004)PhotometricInterpretation", "RGB");
-    for (size_t z = 0; z < volume.slices(); ++z) volume.colour_slice(&data[z * 3 * volume.slice_size()]);
+    for (size_t z = 0; z < volume.slices(); ++z)
+      volume.colour_slice(&data.get()[z * 3 * volume.slice_size()]);
     return;
   }
-  const grey_values grey(std::move(data), type, file.flag({"BinaryDataByteOrderMSB", "ElementByteOrderMSB"}));
+  const grey_values grey(data.get(), type, file.flag({"BinaryDataByteOrderMSB", "ElementByteOrderMSB"}));
   grey.write_keys(volume);
   grey.write_slices(volume);
 }
