@@ -5,7 +5,6 @@
 // is blocked stays, but is no wall.
 #include <algorithm>
 #include <optional>
-#include <vector>
 
 #include "core/command_line.h"
 #include "core/results.h"
@@ -33,32 +32,24 @@ class line_growth {
  public:
   explicit line_growth(const growth& how) : how_(how) {}
 
-  // Both ways. Between two sources the first gives its class to `size` voxels, the second to those left of
-  // its own `size`, and to one more that the first one has reached by its last step.
+  // Both ways. Between two sources the first gives its class to `size` voxels, the second to as many of those
+  // that are left. With fewer than `size` left it takes the last one of the first, too, which counts twice.
   int64_t both_ways(uint8_t* line, int length) const {
-    std::vector<bool> open(length);
     int64_t count = 0;
-    int last = -how_.size - 1;  // the source before
-    bool any = false;
-    uint8_t spread = 0;
-    for (int i = 0; i < length; ++i) {
-      const uint8_t value = line[i];
-      open[i] = !(sets[value] & how_.blocked);
-      if (!is_source(value)) {
-        if (!any || i - last > how_.size || !open[i]) continue;
-        line[i] = spread;
-        ++count;
-        continue;
+    int next = 0;
+    for (int source = -1; source < length; source = next) {
+      for (next = source + 1; next < length && !is_source(line[next]); ++next) {
       }
-      spread = handed_on(value);
-      const int first = std::max({i - how_.size, any ? last + how_.size : 0, 0});
-      for (int j = first; j < i; ++j) {
-        if (!open[j]) continue;
-        line[j] = spread;
-        ++count;
+      int first_end = source + 1, second_begin = next;
+      if (source >= 0) first_end = std::min(source + how_.size + 1, next);
+      if (next < length) {
+        second_begin = std::max(next - how_.size, 0);
+        if (source >= 0) second_begin = std::clamp(source + how_.size, second_begin, next);
       }
-      last = i;
-      any = true;
+      if (second_begin < first_end) count += is_open(line[second_begin]);
+      if (source >= 0)
+        count += fill(line, source + 1, std::min(first_end, second_begin), handed_on(line[source]));
+      if (next < length) count += fill(line, second_begin, next, handed_on(line[next]));
     }
     return count;
   }
@@ -79,7 +70,7 @@ class line_growth {
         reach = how_.size;
       } else if (reach > 0) {
         --reach;
-        if (sets[*at] & how_.blocked) continue;
+        if (!is_open(*at)) continue;
         *at = spread;
         ++count;
       }
@@ -88,6 +79,16 @@ class line_growth {
   }
 
  private:
+  int64_t fill(uint8_t* line, int begin, int end, uint8_t spread) const {
+    int64_t count = 0;
+    for (int i = begin; i < end; ++i) {
+      if (!is_open(line[i])) continue;
+      line[i] = spread;
+      ++count;
+    }
+    return count;
+  }
+  bool is_open(uint8_t value) const { return !(sets[value] & how_.blocked); }
   bool is_source(uint8_t value) const { return sets[value] & (how_.from | how_.to); }
   uint8_t handed_on(uint8_t value) const { return sets[value] & how_.from ? setmap[value] : value; }
 
