@@ -39,10 +39,10 @@ class ZT_API_CLASS voxel_mask {
 // A bit for each byte, which is 0 or 1.
 inline uint64_t packed_bits(const uint8_t (&bytes)[64]) {
   uint64_t bits = 0;
-  for (int i = 0; i < 8; ++i) {
+  for (int i = 0; i < 64; i += 8) {
     uint64_t eight;
-    std::memcpy(&eight, bytes + 8 * i, sizeof eight);
-    bits |= (eight * 0x0102040810204080) >> 56 << 8 * i;
+    std::memcpy(&eight, &bytes[i], sizeof eight);
+    bits |= (eight * 0x0102040810204080) >> 56 << i;
   }
   return bits;
 }

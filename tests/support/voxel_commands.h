@@ -98,9 +98,10 @@ inline bool compare_all(const std::string& line,
   CAPTURE(line);
   const int sizes[][4] = {{70, 5, 6, 1}, {5, 7, 9, 4}, {1, 1, 3, 2}, {130, 3, 2, 1}, {64, 9, 17, 1}};
   bool changes = false;
-  for (const auto& [x, y, z, t] : sizes) {
+  for (const auto& size : sizes) {
+    const int x = size[0], t = size[3];
     CAPTURE(x);
-    random_volume volume(x, y, z, t, classes, static_cast<unsigned>(x));
+    random_volume volume(x, size[1], size[2], t, classes, static_cast<unsigned>(x));
     std::vector<plain_block> expected = volume.blocks;
     const std::string expected_answer = plain(volume, expected);
     changes |= expected != volume.blocks;
