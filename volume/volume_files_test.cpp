@@ -14,6 +14,7 @@
 #include "core/process.h"
 #include "view/view.h"
 #include "volume/elements.h"
+#include "volume/formats/slices.h"
 #include "volume/sets.h"
 #include "volume/volume_testing.h"
 #include "volume/voxels.h"
@@ -479,6 +480,14 @@ TEST_CASE("slices that are still in files of their own") {
   set_meta("Data/Path", world.write("a.pgm", "P5\n2 1\n65535\nABCD"), slice(0));
   set_meta("Data/Path", world.write("b.pgm", "P5\n2 1\n65535\nEFGH"), slice(1));
   set_meta("Data/Path", world.path("missing"), slice(2));
+  // The file of the series knows them still.
+  REQUIRE(save(world.path("series"), 0) == 0);
+  REQUIRE(load(world.path("series")) == LOADED_VOLUME);
+  REQUIRE(voxel_load_slices(curvoxelfield, 0) == 0);
+  CHECK(curvoxelfield->size == sizes(2, 1, 3));
+  CHECK(values<uint16_t>("Norm")[2] == ('E' << 8 | 'F'));
+
+  REQUIRE(load(world.path("series")) == LOADED_VOLUME);
   CHECK(save(world.path("all"), SAVE_SOURCE) == 1);  // what there is
   REQUIRE(load(world.path("all")) == LOADED_VOLUME);
   CHECK(curvoxelfield->size == sizes(2, 1, 3));

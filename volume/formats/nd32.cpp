@@ -7,6 +7,7 @@
 #include "core/tokenise.h"
 #include "volume/file_access.h"
 #include "volume/formats/blocks.h"
+#include "volume/formats/source_slices.h"
 #include "volume/formats/standard_planes.h"
 #include "volume/placement.h"
 #include "volume/sets.h"
@@ -84,17 +85,25 @@ void read_metadata(FILE* stream, volume_metadata* store) {
   }
 }
 
-// A series whose slices are still in files of their own says where they are, slice by slice.
-bool has_sources_by_slice(const volume_metadata* store) {
+// Is there one voxel for each picture of a series that was never loaded?
+bool is_placeholder(const voxelfield& volume) {
+  int width, height;
+  return volume.mult[1] == 1 && source_picture_size(volume, &width, &height) && (width > 1 || height > 1);
+}
+
+// A series whose slices are still in files of their own says where they are, mostly slice by slice.
+bool has_sources(const voxelfield& volume) {
   volume_metadata_var* var;
-  if (volume_metadata_get_var_byname(store, "Data/Path", nullptr, 0, 1, &var, nullptr) != 0) return false;
-  return std::any_of(var->values, var->values + var->count,
+  if (volume_metadata_get_var_byname(volume.metadata, "Data/Path", nullptr, 0, 1, &var, nullptr) != 0)
+    return false;
+  return volume.flags & VOL_NOTLOADED ||
+         std::any_of(var->values, var->values + var->count,
                      [](const volume_metadata_value& value) { return value.slice != ef_vector_all(-1); });
 }
 
 // Where each slice came from, unless the file knows better.
 void note_source(const voxelfield& volume, const char* path) {
-  if (has_sources_by_slice(volume.metadata)) return;
+  if (has_sources(volume)) return;
   const ef_vector everywhere = ef_vector_all(-1);
   volume_metadata_erase_var(volume.metadata, "Data/Path");
   volume_metadata_set_var(volume.metadata, "Data/Path", path, &everywhere);
@@ -129,6 +138,7 @@ void apply_metadata(voxelfield* volume, const char* path) {
   volume_metadata_erase_var(store, "Data/Representation");
   log_metadata(*store);
   volume_metadata_set_var(store, "Voxel/Sourceformat", "3D32", &everywhere);
+  if (is_placeholder(*volume)) volume->flags |= VOL_NOTLOADED;
   note_source(*volume, path);
   volume_metadata_dump_vars(store);
   volume_metadata_consolidate(store, &volume->size);
