@@ -80,7 +80,8 @@ with Server(sys.argv[1]) as server:
     run("SAVECLASS -i class.mhd")
     header = dict(row.split(" = ") for row in (work / "class.mhd").read_text().splitlines())
     check(header["DimSize"] == "5 4 3" and header["ElementType"] == "MET_UCHAR", str(header))
-    check(header["ElementSpacing"] == numbers(SCALE), str(header))
+    check(header["ElementSpacing"] == numbers(SCALE) and header["Offset"] == numbers(OFFSET), str(header))
+    check(header["TransformMatrix"] == numbers(sum(TURN, ())), str(header))
     check((work / header["ElementDataFile"]).read_bytes() == bytes(CLASS), "MetaImage data")
 
     run("SAVEGREY -n a.nii")

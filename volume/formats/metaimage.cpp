@@ -14,8 +14,13 @@ static std::string raw_path(std::string path) {
   return path + ".raw";
 }
 
+static void write_numbers(FILE* stream, const char* key, const double* numbers, int count) {
+  fprintf(stream, "%s =", key);
+  for (int i = 0; i < count; ++i) fprintf(stream, " %f", numbers[i] + 0.0);  // no negative zeros
+  fputc('\n', stream);
+}
+
 static void write_header(FILE* stream, const voxelfield& volume, const std::string& raw) {
-  const double* const scale = volume.scale;
   const ef_vector& size = volume.size;
   fputs(
       "ObjectType = Image\n"
@@ -23,13 +28,11 @@ static void write_header(FILE* stream, const voxelfield& volume, const std::stri
       "BinaryData = True\n"
       "BinaryDataByteOrderMSB = False\n",
       stream);
-  // Readers multiply it by the spacing, so the scale must not be in it, too.
-  fprintf(stream, "TransformMatrix = %f 0 0 0 %f 0 0 0 %f\n", 1.0, 1.0, 1.0);
-  fputs(
-      "Offset = 0 0 0\n"
-      "CenterOfRotation = 0 0 0\n",
-      stream);
-  fprintf(stream, "ElementSpacing = %f %f %f\n", scale[0], scale[1], scale[2]);
+  // The world's axes are ours. Readers multiply the matrix by the spacing, so the scale must not be in it.
+  write_numbers(stream, "TransformMatrix", volume.turn, 9);
+  write_numbers(stream, "Offset", volume.offset, 3);
+  fputs("CenterOfRotation = 0 0 0\n", stream);
+  write_numbers(stream, "ElementSpacing", volume.scale, 3);
   fprintf(stream, "DimSize = %d %d %d\n", size[0], size[1], size[2]);
   fputs(
       "AnatomicalOrientation = ???\n"
