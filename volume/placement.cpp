@@ -23,8 +23,15 @@ voxelfield* voxel_make_matrix(voxelfield* v) {
   return v;
 }
 
+static constexpr double identity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+
+const double* volume_patient_axes(const voxelfield& volume) {
+  const bool from_dicom = *metadata_text(volume.metadata, "Dicom/(0020,0032)*");
+  return from_dicom && std::equal(identity, identity + 9, volume.turn) ? volume.orientation : volume.turn;
+}
+
 void voxel_turn_matrix_init(voxelfield* volume) {
-  for (int i = 0; i < 9; ++i) volume->turn[i] = i % 4 == 0;
+  std::copy_n(identity, 9, volume->turn);
   voxel_make_matrix(volume);
 }
 

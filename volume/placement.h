@@ -11,6 +11,9 @@ ZT_API void voxel_turn_matrix_init(voxelfield* volume);
 // Twelve doubles: matrix, then translation; into the target frame of reference when a registration leads
 // there.
 ZT_API int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform);
+// The directions of the voxel axes in the patient, row by row, as other programs want them. DICOM slices lie
+// unturned in the world, whatever their orientation, until somebody turns them.
+const double* volume_patient_axes(const voxelfield& volume);
 ZT_API int volume_checkclip(voxelfield* volume);
 ZT_API int voxelfield_checkphysicalsize(voxelfield* volume);
 ZT_API int volume_move(voxelfield* volume, const double* vector);

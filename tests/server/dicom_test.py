@@ -2,6 +2,7 @@
 
 import pathlib
 import random
+import struct
 import subprocess
 import sys
 import tempfile
@@ -112,6 +113,11 @@ def test_oblique(folder):
         line = server.line()
         check(greys(line, folder / "grey") == volume(range(4)), "order")
         check(abs(numbers(line, "$root.vol[current].scale.z")[0] - 3) < 1e-5, "spacing")
+        # Other programs see them tilted; their x and y run the other way.
+        check(line.command(f"SAVEGREY -n {folder}/a.nii") == ["301 O.K."], "SAVEGREY")
+        found = struct.unpack_from("<12f", (folder / "a.nii").read_bytes(), 280)
+        wanted = -0.5, 0, 0, 20, 0, -0.6, 1.8, 20, 0, 0.45, 2.4, -20
+        check(all(abs(a - b) < 1e-4 for a, b in zip(found, wanted)), f"{found}")
 
 
 def test_several_times_and_series(folder):

@@ -5,6 +5,7 @@
 
 #include "volume/field_access.h"
 #include "volume/file_access.h"
+#include "volume/placement.h"
 #include "volume/volume_files.h"
 
 // The header's path with another ending.
@@ -28,8 +29,8 @@ static void write_header(FILE* stream, const voxelfield& volume, const std::stri
       "BinaryData = True\n"
       "BinaryDataByteOrderMSB = False\n",
       stream);
-  // The world's axes are ours. Readers multiply the matrix by the spacing, so the scale must not be in it.
-  write_numbers(stream, "TransformMatrix", volume.turn, 9);
+  // Readers multiply the matrix by the spacing, so the scale must not be in it.
+  write_numbers(stream, "TransformMatrix", volume_patient_axes(volume), 9);
   write_numbers(stream, "Offset", volume.offset, 3);
   fputs("CenterOfRotation = 0 0 0\n", stream);
   write_numbers(stream, "ElementSpacing", volume.scale, 3);

@@ -5,6 +5,7 @@
 #include "volume/field_access.h"
 #include "volume/file_access.h"
 #include "volume/formats/blocks.h"
+#include "volume/placement.h"
 #include "volume/volume_files.h"
 
 namespace {
@@ -38,10 +39,11 @@ static_assert(sizeof(nifti_header) == 352 && offsetof(nifti_header, descrip) == 
 
 // Millimetres of a voxel. The format's x runs to the right and its y to the front, ours the other way.
 void set_placement(nifti_header* header, const voxelfield& volume) {
+  const double* const axes = volume_patient_axes(volume);
   for (int row = 0; row < 3; ++row) {
     const double sign = row < 2 ? -1 : 1;
     for (int axis = 0; axis < 3; ++axis) {
-      const double step = volume.scale[axis] * volume.turn[3 * axis + row];
+      const double step = volume.scale[axis] * axes[3 * axis + row];
       header->srow[row][axis] = static_cast<float>(sign * step + 0.0);  // no negative zeros
     }
     header->srow[row][3] = static_cast<float>(sign * volume.offset[row] + 0.0);
