@@ -119,17 +119,22 @@ int choose_quality(const view& where) {
 
 // ---- One view ----
 
-// Makes previews coarser or finer, until one should take as long as it may. Time goes with the rays, hence
-// with the product of both factors.
+// Makes previews coarser or finer, so that the next one should take as long as it may. Time goes with the rays,
+// hence with the product of both factors. Small steps, since one slow frame may be an accident.
 void adapt_previews(view* where, double seconds) {
-  constexpr int coarsest = 16;
+  constexpr int coarsest = 16, most_steps = 2;
   constexpr double slow = 1.1, quick = 0.4;  // times the wanted duration
   int &x = where->fastrender_x, &y = where->fastrender_y;
   x = std::clamp(x, 1, coarsest);
   y = std::clamp(y, 1, coarsest);
   const double finest = seconds * global_config.fastrender_rate * x * y;
-  while (finest > slow * x * y && std::min(x, y) < coarsest) ++(x <= y ? x : y);
-  while (finest < quick * x * y && std::max(x, y) > 1) --(x > y ? x : y);
+  for (int step = 0; step < most_steps; ++step) {
+    if (finest > slow * x * y && std::min(x, y) < coarsest) {
+      ++(x <= y ? x : y);
+    } else if (finest < quick * x * y && std::max(x, y) > 1) {
+      --(x > y ? x : y);
+    }
+  }
 }
 
 // Where the current volume lies for a view.

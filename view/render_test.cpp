@@ -144,19 +144,22 @@ TEST_CASE("previews become as coarse as the wanted rate needs") {
   frame_view where(1);
   where.viewflags = VIEW_DYNFASTRENDER;
   where.fastrender_x = where.fastrender_y = 2;
+  const auto draw = [&](int frames) {
+    for (int i = 0; i < frames; ++i) {
+      where.changed |= VIEW_RERENDER;
+      CHECK(where.frame() == "A2");
+    }
+    return std::to_string(where.fastrender_x) + " " + std::to_string(where.fastrender_y);
+  };
   const double usual = std::exchange(global_config.fastrender_rate, 1e12);
-  CHECK(where.frame() == "A2");
-  CHECK(where.fastrender_x == 16);
-  CHECK(where.fastrender_y == 16);
+  CHECK(draw(1) == "3 3");
+  CHECK(draw(20) == "16 16");
 
   global_config.fastrender_rate = 1e-12;
   view_mark_delayed_for_full_render(0);
   CHECK(where.frame() == "A0");
   CHECK(where.fastrender_x == 16);  // a full picture says nothing about previews
-  where.changed |= VIEW_RERENDER;
-  CHECK(where.frame() == "A2");
-  CHECK(where.fastrender_x == 1);
-  CHECK(where.fastrender_y == 1);
+  CHECK(draw(20) == "1 1");
   global_config.fastrender_rate = usual;
 }
 

@@ -16,6 +16,7 @@ let view;
 let edges = [];     // of the volume, as vectors in world units
 let radius = 1;     // of a ball around it
 let home = [];      // where the camera looks at first: forward, right
+let size = "";      // of the canvas, in pixels of the picture
 let aspect = 1;     // of the view's picture, width to height
 let shownVolume = "";
 let greyWindow = [0, 1];
@@ -62,7 +63,8 @@ function tell(text) {
 function followSize() {
   const scale = Math.min(devicePixelRatio, 2);
   const [width, height] = [canvas.clientWidth, canvas.clientHeight].map(size => Math.round(size * scale));
-  if (!width || !height) return;
+  if (!width || !height || `${width} ${height}` === size) return;
+  size = `${width} ${height}`;
   view.resize(width, height);
   const {zoom} = camera;
   camera.reshape(aspect, width / height);
