@@ -97,7 +97,8 @@ void publish_record(voxelfield* v) {
   const var_hooks fixed = {.check = var_readonly};
   const var_hooks placed = {.notify = placement_written, .owner = v, .minimum = -most, .maximum = most};
   const var_hooks record = {.notify = record_written, .owner = v};
-  const var_hooks order = {.notify = order_written};
+  constexpr double highest = 1 << 30;  // later volumes count on from there
+  const var_hooks order = {.notify = order_written, .minimum = -highest, .maximum = highest};
   var_add_array(v->vars, "turn");
   const var_field fields[] = {
       {"name", v->name, {.check = check_name, .notify = name_written, .owner = v}},
