@@ -75,7 +75,7 @@ export class Camera {
   // its height. Its corners may stick out a little: bodies are round.
   fit(edges, aspect) {
     this.zoom = 30;
-    const half = 1.35 * Math.tan(radians(this.zoom / 2));
+    const half = 1.2 * Math.tan(radians(this.zoom / 2));
     let distance = 0;
     for (let i = 0; i < 8; ++i) {
       const corner = edges.reduce((sum, edge, axis) => add(sum, edge, i >> axis & 1 ? 0.5 : -0.5), [0, 0, 0]);
