@@ -144,10 +144,35 @@ def change_everything(server, owner):
         raise failures[0]
 
 
+def write_absurd_settings(server, owner):
+    """Whatever scripts write, there is a picture afterwards."""
+    line = server.line()
+    line.command("LOAD -R data/letters.3d32")
+    view, volume, renderer = "$root.view.Main", "$root.vol.current", "$root.renderer[$root.view.Main.getrenderer(-1)]"
+    huge = "$root.func.math.pow(10.0, 300.0)"
+    settings = [f"{view}.{name}" for name in (
+        "zoom", "aspect.x", "camgeometry", "colorize", "bgdepth", "stereo.mode", "scalemeup", "postflags", "viewflags",
+        "mosaic.x", "mosaic.y", "fastrender.x", "fastrender.y", "size.x", "vwinorigin.x", "cam.pos.x", "cam.dir.x")]
+    settings += [f"{renderer}.{name}" for name in (
+        "rendermodenum", "combinemode", "lightmode", "light", "opacity", "frontcut", "maxdepth", "postflags", "clip.min.x",
+        "clip.max.x", "gwindow.min", "gwindow.max", "selectedpoint.x", "clut[1].opacity")]
+    settings += [f"{volume}.{name}" for name in ("clip.min.x", "clip.max.z", "scale.x", "offset.y", "group")]
+    settings += ["$root.config.computation.threads", "$root.config.computation.dynFastrenderRate", "$root.config.output.gamma"]
+    for setting in settings:
+        resize(line, 40, 30)
+        before = line.command(f"CECHO ${{{setting}}}")
+        check(before[0].startswith("303 O.K. "), f"{setting}: {before}")
+        for value in ("0", "-1", "2147483647", "-2147483647", huge, "-" + huge):
+            line.command(f"CECHO ${{{setting} = {value}, {view}.changed |= 0x40a}}")
+            status, _, picture = server.request("GET", "/View/PNG/1/ByPos/Main/0/0/0", headers=owner)
+            check(status == 200 and png_size(picture), f"{setting} = {value}: {status}")
+        line.command(f"CECHO ${{{setting} = {before[0].removeprefix('303 O.K. ')}}}")
+
+
 def main():
     with Server(sys.argv[1]) as server:
         owner = cookie(server)
-        for test in (follow, change_everything):
+        for test in (follow, change_everything, write_absurd_settings):
             test(server, owner)
 
 
