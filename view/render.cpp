@@ -119,8 +119,8 @@ int choose_quality(const view& where) {
 
 // ---- One view ----
 
-// Makes previews coarser or finer, so that the next one should take as long as it may. Time goes with the rays,
-// hence with the product of both factors. Small steps, since one slow frame may be an accident.
+// Makes previews coarser or finer, so that the next one should take as long as it may. Time goes with the
+// rays, hence with the product of both factors. Small steps, since one slow frame may be an accident.
 void adapt_previews(view* where, double seconds) {
   constexpr int coarsest = 16, most_steps = 2;
   constexpr double slow = 1.1, quick = 0.4;  // times the wanted duration

@@ -6,7 +6,7 @@
 
 static int check_divisor(varentry*, const void* incoming) {
   const double value = *static_cast<const double*>(incoming);
-  return std::isfinite(value) && value != 0 ? 0 : 1;
+  return std::abs(value) <= largest_real && std::abs(value) >= 1 / largest_real ? 0 : 1;
 }
 
 void* settings_table::field_of(const setting& row, void* object) const {
@@ -69,8 +69,9 @@ void settings_table::restrain(void* object) const {
       double* const values = static_cast<double*>(field_of(row, object));
       const double* const defaults = static_cast<const double*>(row.field_);
       for (size_t i = 0; i < row.size_ / sizeof(double); ++i) {
-        const bool sound = std::isfinite(values[i]) && (values[i] != 0 || !(row.uses_ & SETTING_DIVISOR));
-        if (!sound) values[i] = defaults[i];
+        const double least = row.uses_ & SETTING_DIVISOR ? 1 / largest_real : 0;
+        const bool sound = std::isfinite(values[i]) && std::abs(values[i]) >= least;
+        values[i] = sound ? std::clamp(values[i], -largest_real, largest_real) : defaults[i];
       }
     }
   }

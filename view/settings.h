@@ -7,7 +7,6 @@
 // A row names the field in an object with default values, so that type, size and default need no mention.
 #pragma once
 
-#include <cfloat>
 #include <climits>
 #include <span>
 
@@ -24,6 +23,9 @@ enum setting_uses : uint32_t {
   SETTING_DIVISOR = 0x20,  // never 0
 };
 
+// Of numbers that have a fraction. Rays come from products of several, whose squares have to stay finite.
+constexpr double largest_real = 1e30;
+
 class setting {
  public:
   // Without a path scripts don't see it. Numbers outside the range are refused; so is what is not finite.
@@ -33,9 +35,9 @@ class setting {
   setting(const char* path, const uint32_t& field, uint32_t uses)
       : setting(INTEGER, path, &field, sizeof field, uses, INT_MIN, INT_MAX) {}
   setting(const char* path, const double& field, uint32_t uses)
-      : setting(REAL, path, &field, sizeof field, uses, -DBL_MAX, DBL_MAX) {}
+      : setting(REAL, path, &field, sizeof field, uses, -largest_real, largest_real) {}
   setting(const char* path, const vector3& field, uint32_t uses)
-      : setting(VECTOR, path, &field, sizeof field, uses, -DBL_MAX, DBL_MAX) {}
+      : setting(VECTOR, path, &field, sizeof field, uses, -largest_real, largest_real) {}
   setting(const char* path, const ef_vector& field, uint32_t uses)
       : setting(INDEX, path, &field, sizeof field, uses, INT_MIN, INT_MAX) {}
   template <size_t Size>

@@ -1,7 +1,6 @@
 #include "volume/volume_vars.h"
 
 #include <algorithm>
-#include <cfloat>
 #include <cmath>
 #include <cstring>
 #include <string>
@@ -33,9 +32,12 @@ void name_written(varentry* entry) {
   voxelfield_rename_unique(volume, wanted.c_str());
 }
 
+// Of lengths and directions: products of several, and their inverses, have to stay finite.
+constexpr double largest_length = 1e30;
+
 int check_scale(varentry*, const void* incoming) {
-  const double edge = *static_cast<const double*>(incoming);
-  return std::isfinite(edge) && edge != 0 ? 0 : 1;
+  const double edge = std::abs(*static_cast<const double*>(incoming));
+  return edge <= largest_length && edge >= 1 / largest_length ? 0 : 1;
 }
 
 void placement_written(varentry* entry) { voxel_make_matrix(owner_of(entry))->changed |= VOLUME_CHANGED; }
@@ -93,9 +95,9 @@ varentry* structure_of(const voxelfield* volume) {
 }
 
 void publish_record(voxelfield* v) {
-  constexpr double most = DBL_MAX;
   const var_hooks fixed = {.check = var_readonly};
-  const var_hooks placed = {.notify = placement_written, .owner = v, .minimum = -most, .maximum = most};
+  const var_hooks placed = {
+      .notify = placement_written, .owner = v, .minimum = -largest_length, .maximum = largest_length};
   const var_hooks record = {.notify = record_written, .owner = v};
   constexpr double highest = 1 << 30;  // later volumes count on from there
   const var_hooks order = {.notify = order_written, .minimum = -highest, .maximum = highest};

@@ -152,12 +152,13 @@ def write_absurd_settings(server, owner):
     huge = "$root.func.math.pow(10.0, 300.0)"
     settings = [f"{view}.{name}" for name in (
         "zoom", "aspect.x", "camgeometry", "colorize", "bgdepth", "stereo.mode", "scalemeup", "postflags", "viewflags",
-        "mosaic.x", "mosaic.y", "fastrender.x", "fastrender.y", "size.x", "vwinorigin.x", "cam.pos.x", "cam.dir.x")]
+        "mosaic.x", "mosaic.y", "fastrender.x", "fastrender.y", "size.x", "vwinorigin.x", "cam.pos.x", "vright.x")]
     settings += [f"{renderer}.{name}" for name in (
-        "rendermodenum", "combinemode", "lightmode", "light", "opacity", "frontcut", "maxdepth", "postflags", "clip.min.x",
-        "clip.max.x", "gwindow.min", "gwindow.max", "selectedpoint.x", "clut[1].opacity")]
+        "rendermodenum", "combinemode", "lightmode", "light", "opacity", "frontcut", "maxdepth", "postflags",
+        "clip.min.x", "clip.max.x", "gwindow.min", "gwindow.max", "selectedpoint.x", "clut[1].opacity")]
     settings += [f"{volume}.{name}" for name in ("clip.min.x", "clip.max.z", "scale.x", "offset.y", "group")]
-    settings += ["$root.config.computation.threads", "$root.config.computation.dynFastrenderRate", "$root.config.output.gamma"]
+    settings += [f"$root.config.{name}" for name in (
+        "computation.threads", "computation.dynFastrenderRate", "output.gamma")]
     for setting in settings:
         resize(line, 40, 30)
         before = line.command(f"CECHO ${{{setting}}}")
