@@ -107,18 +107,16 @@ void slide(std::optional<sliding_median>& kept, const surroundings& around, int 
   for (int x = std::max(width - reach - 1, 0); x < width; ++x) window.remove(column(x));
 }
 
-// Adds up what body(z) returns for all slices. The workers take some at a time, in their order: where the
-// image is flat they are done sooner.
+// Adds up what body(first, last) returns for groups of slices. The workers take them in their order: where
+// the image is flat they are done sooner.
 template <class Body>
 int64_t filter_slices(const char* title, int depth, int at_a_time, Body&& body) {
   std::atomic_ref(global_state.escape).store(0, std::memory_order_relaxed);
   const waitbar progress(title, depth);
   std::atomic<int64_t> filtered = 0;
   parallel_bands(depth, at_a_time, [&](int64_t first, int64_t last, int worker) {
-    for (int z = static_cast<int>(first); z < last; ++z) {
-      filtered += body(z);
-      waitbarUpdate(worker, 1, 0);
-    }
+    filtered += body(static_cast<int>(first), static_cast<int>(last));
+    waitbarUpdate(worker, static_cast<int>(last - first), 0);
   });
   return filtered;
 }
@@ -128,26 +126,32 @@ int64_t filter_slices(const char* title, int depth, int at_a_time, Body&& body) 
 int64_t median_into_back(const voxels<const uint16_t>& grey, const voxels<uint8_t>& low,
                          const voxels<uint8_t>& high, const median_cube& cube, const char* title) {
   const surroundings around(grey, cube);
-  return filter_slices(title, grey.depth, std::max(grey.depth / 64, 1), [&](int z) -> int64_t {
-    if (operation_aborted()) return 0;
-    std::vector<uint16_t> medians(grey.width);
-    median_rows::cubes cubes(grey.width);
-    std::optional<sliding_median> window;
-    size_t filtered = 0;
-    for (int y = 0; y < grey.height; ++y) {
-      if (around.has_cubes(y, z)) {
-        with_cube_rows(grey, y, z, [&](const auto& rows) { cubes.medians(rows, medians.data()); });
-      } else if (around.how() == median_rows::WEIGHTED || cube.reach <= largest_selected) {
-        median_rows::select(around.of_row(y, z), around.how(), grey.width, medians.data());
-      } else {
-        slide(window, around, y, z, grey.width, cube.reach,
-              [&](int x, uint16_t value) { medians[x] = value; });
-      }
-      filtered += median_rows::write_back(medians.data(), grey.row(y, z), low.row(y, z).data(),
-                                          high.row(y, z).data());
-    }
-    return static_cast<int64_t>(filtered);
-  });
+  constexpr int tile = 32;  // rows that stay in the cache while the slices go by
+  return filter_slices(
+      title, grey.depth, std::clamp(grey.depth / 32, 1, 8), [&](int first, int last) -> int64_t {
+        std::vector<uint16_t> medians(grey.width);
+        median_rows::cubes cubes(grey.width);
+        std::optional<sliding_median> window;
+        size_t filtered = 0;
+        const auto filter_row = [&](int y, int z) {
+          if (around.has_cubes(y, z)) {
+            with_cube_rows(grey, y, z, [&](const auto& rows) { cubes.medians(rows, medians.data()); });
+          } else if (around.how() == median_rows::WEIGHTED || cube.reach <= largest_selected) {
+            median_rows::select(around.of_row(y, z), around.how(), grey.width, medians.data());
+          } else {
+            slide(window, around, y, z, grey.width, cube.reach,
+                  [&](int x, uint16_t value) { medians[x] = value; });
+          }
+          filtered += median_rows::write_back(medians.data(), grey.row(y, z), low.row(y, z).data(),
+                                              high.row(y, z).data());
+        };
+        for (int top = 0; top < grey.height && !operation_aborted(); top += tile) {
+          for (int z = first; z < last; ++z) {
+            for (int y = top; y < std::min(top + tile, grey.height); ++y) filter_row(y, z);
+          }
+        }
+        return static_cast<int64_t>(filtered);
+      });
 }
 
 namespace {
@@ -196,7 +200,7 @@ class filter_in_place {
 
   int64_t run(const char* title) {
     row_order order(grey_.depth, grey_.height, cube_.reach);
-    return filter_slices(title, grey_.depth, 1, [&](int z) -> int64_t {
+    return filter_slices(title, grey_.depth, 1, [&](int z, int) -> int64_t {
       const row_order::guard whole(order, z);
       return operation_aborted() ? 0 : filter_slice(z, order);
     });

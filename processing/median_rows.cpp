@@ -23,10 +23,10 @@ namespace median_rows {
 
 // Sorted columns of a row: rank i of the voxel at x is rank(i)[x], from x = -1 to the width.
 struct sorted_columns {
-  uint16_t* data;
+  uint16_t* first;
   size_t stride;
 
-  uint16_t* rank(int i) const { return data + i * stride + 1; }
+  uint16_t* rank(int i) const { return first + i * stride; }
 };
 
 }  // namespace median_rows
@@ -301,25 +301,31 @@ void select(std::span<const neighbour> neighbours, rule how, int width, uint16_t
   for (int x = end; x < width; ++x) medians[x] = ends.select(x);
 }
 
-// The rows of columns have room for one voxel on either side.
-cubes::cubes(int width) : width_(width), columns_(17 * (static_cast<size_t>(width) + 2)) {
+// Each rank begins at a whole vector and has room for one voxel on either side: nine of whole columns, then
+// eight of those without their middle.
+cubes::cubes(int width)
+    : width_(width), stride_((width + 2 * vector - 1) / vector * vector), ranks_(17 * stride_ + 2 * vector) {
   // Nine values are missing beside the first and the last voxel. Four small and five large ones in their
   // place leave the median.
-  const size_t stride = width + 2;
-  for (int row = 0; row < 17; ++row) {
-    const int rank = row < 9 ? row : row - 9 + 1;  // of the eight, the smallest is missing
-    columns_[row * stride] = columns_[row * stride + width + 1] = rank < 4 ? 0 : 65535;
+  for (int i = 0; i < 17; ++i) {
+    uint16_t* const row = rank(i);
+    const int number = i < 9 ? i : i - 9 + 1;  // of the eight, the smallest is missing
+    row[-1] = row[width] = number < 4 ? 0 : 65535;
   }
 }
 
+uint16_t* cubes::rank(int i) {
+  const size_t unused = reinterpret_cast<uintptr_t>(ranks_.data()) / sizeof(uint16_t) % vector;
+  return ranks_.data() + 2 * vector - unused + i * stride_;
+}
+
 void cubes::medians(const nine_rows& rows, uint16_t* medians) {
-  HWY_DYNAMIC_DISPATCH(cube_medians)(rows, width_, {columns_.data(), width_ + 2u}, medians);
+  HWY_DYNAMIC_DISPATCH(cube_medians)(rows, width_, {rank(0), stride_}, medians);
 }
 
 void cubes::bounds(const nine_rows& rows, uint16_t* lowest, uint16_t* highest) {
-  const size_t stride = width_ + 2;
   HWY_DYNAMIC_DISPATCH(cube_bounds)
-  (rows, width_, {columns_.data(), stride}, {columns_.data() + 9 * stride, stride}, lowest, highest);
+  (rows, width_, {rank(0), stride_}, {rank(9), stride_}, lowest, highest);
 }
 
 size_t write_back(const uint16_t* medians, std::span<const uint16_t> grey, uint8_t* low, uint8_t* high) {

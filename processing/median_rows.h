@@ -47,8 +47,12 @@ class cubes {
   void bounds(const nine_rows& rows, uint16_t* lowest, uint16_t* highest);
 
  private:
-  int width_;
-  std::vector<uint16_t> columns_;
+  static constexpr size_t vector = 32;  // voxels
+  uint16_t* rank(int i);
+
+  const int width_;
+  const size_t stride_;
+  std::vector<uint16_t> ranks_;
 };
 
 // Splits values into the two bytes of the back buffer; it gets 65535 where that is the grey value. Returns
