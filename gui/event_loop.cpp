@@ -153,7 +153,8 @@ int do_pending_work() {
 void announce_log_lines() {
   static uint32_t file_lines = 0, memory_lines = 0;
   const auto announce = [](uint32_t& counter, uint32_t& seen) {
-    if (std::exchange(seen, counter) != counter) sync_send_field(&MRDebugConfig, &counter);
+    const uint32_t now = std::atomic_ref(counter).load(std::memory_order_relaxed);  // any thread logs
+    if (std::exchange(seen, now) != now) sync_send_field(&MRDebugConfig, &counter);
   };
   announce(MRDebugConfig.file_lines, file_lines);
   announce(MRDebugConfig.memory_lines, memory_lines);
