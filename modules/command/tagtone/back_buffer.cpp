@@ -9,7 +9,7 @@ int mod_command_tagtone_copy_greytoback(cmdentry* row, cmd_context* context, cha
   call.reads("Class");
   call.reads("Depth");
   call.reads("Norm");
-  while (call.option("d")) {
+  while (call.option("d")) {  // through the deformation stack, which no command fills yet
   }
   if (call.answered()) return 0;
   voxel_copy_grey_to_back(curvoxelfield);
