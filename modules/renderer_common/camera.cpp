@@ -100,7 +100,11 @@ bool camera::row::start(int column, ray* result) const {
   result->position = to_fixed(at);
   if (!what.holds(result->position)) return false;
   result->direction = normalized(direction);
-  result->step = to_fixed(result->direction);
+  // A direction too long or too short to have a unit vector would never arrive anywhere.
+  const vector3& unit = result->direction;
+  const double length = unit.x * unit.x + unit.y * unit.y + unit.z * unit.z;
+  if (!(length > 0.5 && length < 2)) return false;
+  result->step = to_fixed(unit);
   result->column = column;
   result->row = number_;
   return true;
