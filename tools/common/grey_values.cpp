@@ -41,9 +41,16 @@ void visit_type(number_type type, Visitor&& visit) {
   throw std::runtime_error("voxels of a type that cannot be read");
 }
 
+// A number behind a text header may lie anywhere.
 template <class T>
-std::span<const T> numbers_of(std::span<const uint8_t> bytes) {
-  return {reinterpret_cast<const T*>(bytes.data()), bytes.size() / sizeof(T)};
+struct __attribute__((packed)) stored {
+  T value;
+  operator T() const { return value; }
+};
+
+template <class T>
+std::span<const stored<T>> numbers_of(std::span<const uint8_t> bytes) {
+  return {reinterpret_cast<const stored<T>*>(bytes.data()), bytes.size() / sizeof(T)};
 }
 
 void swap_bytes(std::span<uint8_t> bytes, size_t width) {
@@ -121,11 +128,11 @@ void grey_values::write_slices(volume_stream& volume) const {
             static_cast<uint16_t>(offset_ < 0 ? static_cast<uint64_t>(static_cast<int64_t>(offset_))
                                               : static_cast<uint64_t>(offset_));
         for (size_t i = 0; i < grey.size(); ++i)
-          grey[i] = static_cast<uint16_t>(static_cast<uint64_t>(slice[i]) - offset);
+          grey[i] = static_cast<uint16_t>(static_cast<uint64_t>(slice[i].value) - offset);
       } else {
         const double scale = factor_ > 0 ? 1 / factor_ : 0;
         for (size_t i = 0; i < grey.size(); ++i) {
-          const double value = (static_cast<double>(slice[i]) - offset_) * scale + 0.5;
+          const double value = (static_cast<double>(slice[i].value) - offset_) * scale + 0.5;
           grey[i] = value > 0 ? static_cast<uint16_t>(std::min(value, largest_grey)) : 0;  // 0 also for NaN
         }
       }
