@@ -124,6 +124,7 @@ std::vector<std::string> files_of_name(const char* name) {
   if (std::filesystem::exists(name, error)) return {};
   glob_t found = {};
   std::vector<std::string> files;
+  // NOLINTNEXTLINE(concurrency-mt-unsafe): under the command lock
   if (glob(name, 0, nullptr, &found) == 0) files.assign(found.gl_pathv, found.gl_pathv + found.gl_pathc);
   globfree(&found);
   return files;

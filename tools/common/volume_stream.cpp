@@ -57,7 +57,8 @@ void volume_stream::placement(const double (&turn)[9], const double (&offset)[3]
 void volume_stream::slice(const uint16_t* grey, const uint8_t* classes) {
   // Depth 0, since rays leap over other voxels; the class; then the grey value with its low byte first.
   if (classes) {
-    for (size_t i = 0; i < records_.size(); ++i) records_[i] = uint32_t{classes[i]} << 8 | uint32_t{grey[i]} << 16;
+    for (size_t i = 0; i < records_.size(); ++i)
+      records_[i] = uint32_t{classes[i]} << 8 | uint32_t{grey[i]} << 16;
   } else {
     for (size_t i = 0; i < records_.size(); ++i) records_[i] = uint32_t{grey[i]} << 16;
   }

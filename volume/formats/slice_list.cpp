@@ -1,6 +1,7 @@
 // Lists of slice files and their placeholder volumes.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -29,7 +30,7 @@ bool readable(const std::string& path) { return access(path.c_str(), R_OK) == 0;
 char* joined_names(const std::string& names) {
   auto* const copy = static_cast<char*>(malloc(std::max<size_t>(names.size(), 1)));
   if (copy)
-    memcpy(copy, names.data(), names.size());
+    std::ranges::copy(names, copy);
   else
     debug_printf(log_system, LOG_SEV_ERROR, "Cannot realloc string list.\n");
   return copy;
