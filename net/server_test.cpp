@@ -99,19 +99,43 @@ TEST_CASE("replies and files leave in their order") {
   close(ends[1]);
 }
 
+namespace {
+
+// A server that reads what the task "Task" prints.
+struct task_reader {
+  tcp_server server;
+  int output;
+
+  task_reader(uint32_t type, connection_handler handler) {
+    int ends[2];
+    REQUIRE(pipe2(ends, O_CLOEXEC | O_NONBLOCK) == 0);
+    output = ends[1];
+    tcp_connection* connection = tcp_newconnection(&server, ends[0], type);
+    strcpy(connection->user, "Task");
+    connection->handler = handler;
+    REQUIRE(tcp_spawn_handler(connection) == 0);
+  }
+  ~task_reader() { tcp_exit(&server); }
+  task_reader(const task_reader&) = delete;
+  task_reader& operator=(const task_reader&) = delete;
+
+  void print(const std::string& text) const {
+    REQUIRE(write(output, text.data(), text.size()) == static_cast<ssize_t>(text.size()));
+  }
+  void end() {
+    close(output);
+    CHECK(comes_true([&] { return connection_count(server) == 0; }));
+  }
+};
+
+}  // namespace
+
 TEST_CASE("what a background task prints is logged line by line") {
   debug_init();
-  int ends[2];
-  REQUIRE(pipe2(ends, O_CLOEXEC | O_NONBLOCK) == 0);
-  tcp_server server;
-  tcp_connection* connection = tcp_newconnection(&server, ends[0], CONN_TASK_ERR);
-  strcpy(connection->user, "Task");
-  connection->handler = extapp_handle_err;
-  REQUIRE(tcp_spawn_handler(connection) == 0);
-  REQUIRE(write(ends[1], "one\ntwo\nthr", 11) == 11);
-  REQUIRE(write(ends[1], "ee", 2) == 2);
-  close(ends[1]);
-  CHECK(comes_true([&] { return connection_count(server) == 0; }));
+  task_reader task(CONN_TASK_ERR, extapp_handle_err);
+  task.print("one\ntwo\nthr");
+  task.print("ee");
+  task.end();
   char* log = MRDebugGetstrInmem(0, -1, LOG_SYS_EXTAPP, LOG_SEV_ERROR, nullptr, nullptr);
   REQUIRE(log);
   const std::string text = log;
@@ -120,28 +144,20 @@ TEST_CASE("what a background task prints is logged line by line") {
     CAPTURE(line);
     CHECK(text.find(line) != std::string::npos);
   }
-  tcp_exit(&server);
   debug_exit();
 }
 
 TEST_CASE("a background task reports its progress") {
-  int ends[2];
-  REQUIRE(pipe2(ends, O_CLOEXEC | O_NONBLOCK) == 0);
-  tcp_server server;
-  tcp_connection* connection = tcp_newconnection(&server, ends[0], CONN_TASK_OUT);
-  strcpy(connection->user, "Task");
-  connection->handler = extapp_handle_out;
-  REQUIRE(tcp_spawn_handler(connection) == 0);
+  task_reader task(CONN_TASK_OUT, extapp_handle_out);
   waitbar_progress progress;
   char title[64] = "";
   const auto shown = [&] { return waitbar_state_tagged("extapp", &progress, title, sizeof title); };
-  REQUIRE(write(ends[1], "progress:3/10 1\n", 16) == 16);
+  task.print("progress:3/10 1\n");
   CHECK(comes_true([&] { return shown() && progress.total == 10; }));
   CHECK(std::string(title) == "Task");
   CHECK(progress.done == 3);
   CHECK(progress.mark1 == 1);
   CHECK(progress.mark2 == 0);
-  close(ends[1]);
-  CHECK(comes_true([&] { return !shown(); }));
-  tcp_exit(&server);
+  task.end();
+  CHECK_FALSE(shown());
 }
