@@ -17,6 +17,9 @@ command_function tcp_cmd_declare, tcp_cmd_undeclare, tcp_cmd_eval, tcp_cmd_echo,
 // voxel_search.cpp
 command_function tcp_cmd_findvoxel, tcp_cmd_findvoxelcube, tcp_cmd_bfs;
 
+// sync.cpp
+command_function tcp_cmd_sync;
+
 // control.cpp
 command_function tcp_cmd_if, tcp_cmd_else, tcp_cmd_goto, tcp_cmd_loop_open, tcp_cmd_loop_close,
     tcp_cmd_loop_break, tcp_cmd_loop_continue, tcp_cmd_loop_case;

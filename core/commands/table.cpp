@@ -22,6 +22,9 @@ cmdentry commands[] = {
     {"UNDECLARE", "Explicitly undeclare a variable ($var).", tcp_cmd_undeclare},
     {"BFS", "Breadth first search (startvoxel [onlysteps])", tcp_cmd_bfs},
 
+    cmd_section("# Synchronization"),
+    {"SYNC", "Synchronize properties of renderers/views/etc. (add/del/show [opts])", tcp_cmd_sync},
+
     cmd_section("# Finding voxels"),
     {"FINDVOXEL", "Search for voxels (i/d/g/c range).", tcp_cmd_findvoxel},
     {"FINDVOXELCUBE", "Find the smalled cube containing given voxels (i/d/g/c range).",
