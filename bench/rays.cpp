@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "core/command.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "core/root_vars.h"
@@ -62,95 +63,123 @@ static view* make_view() {
   return where;
 }
 
+// What a scanner sees, and what people made of it.
+struct head {
+  voxelfield* volume;
+  voxels<uint16_t> norm;
+  voxels<uint8_t> classes, depth;
+  std::vector<uint16_t> grey, normals;
+  std::vector<uint8_t> kinds;
+
+  head() {
+    const ef_vector size = {{512, 512, 256, 1, 1, 1, 1, 1}};
+    volume = voxelfield_create("head", &size, 3, 0);
+    for (int i = 0; i < 3; ++i) volume->scale[i] = 250.0 / size[i];
+    voxel_make_matrix(volume);
+    norm = volume_block<uint16_t>(volume, "Norm");
+    classes = volume_block<uint8_t>(volume, "Class");
+    depth = volume_block<uint8_t>(volume, "Depth");
+    grey.resize(norm.size());
+    kinds.resize(norm.size());
+    phantom::for_each_voxel(
+        size[0], size[1], size[2], [&](int x, int y, int z, const phantom::sample& sample) {
+          const size_t i = volume->index(x, y, z);
+          grey[i] = static_cast<uint16_t>(std::clamp(static_cast<int>(sample.hounsfield) + 1024, 0, 4095));
+          kinds[i] = sample.kind;
+        });
+    find_normals();
+  }
+
+  void find_normals() {
+    normals.resize(grey.size());
+    const size_t slice = static_cast<size_t>(volume->mult[1]), row = static_cast<size_t>(volume->mult[0]);
+    parallel_slabs(norm.depth - 2, [&](int64_t first, int64_t last, int) {
+      for (size_t i = (first + 1) * slice + row + 1; i < (last + 1) * slice; ++i) {
+        const auto change = [&](size_t step) { return double(grey[i + step]) - grey[i - step]; };
+        const double gradient[] = {change(1), change(row), change(slice) / 2};
+        int index;
+        double length;
+        vectopolarindex(gradient, &index, &length);
+        normals[i] = static_cast<uint16_t>(index);
+      }
+    });
+  }
+
+  // With a density for "Class" and the kinds as tags.
+  void tag() const {
+    for (size_t i = 0; i < grey.size(); ++i) {
+      norm.data[i] = static_cast<uint16_t>(kinds[i] << 12 | grey[i]);
+      classes.data[i] = static_cast<uint8_t>(std::clamp((grey[i] - 24) / 4, 0, 255));
+    }
+  }
+  void mark(const std::vector<uint16_t>& values) const {
+    std::ranges::copy(values, norm.data);
+    std::ranges::copy(kinds, classes.data);
+  }
+};
+
 int main(int argc, char** argv) {
-  global_config.threads = argc > 1 ? atoi(argv[1]) : 8;
   setvbuf(stdout, nullptr, _IOLBF, 0);
-  const std::string folder = argc > 2 ? argv[2] : "";
+  global_config.threads = argc > 1 ? atoi(argv[1]) : 8;
+  const std::string folder = argc > 2 ? argv[2] : "", only = argc > 3 ? argv[3] : "";
   crc32_init(0xedb88320);
   clut_gamma_reset(1);
   vec_init();
   view_vars_init();
   const staged_module class_module("renderer", "class"), zemtal_module("renderer", "zemtal");
-
-  const ef_vector size = {{512, 512, 256, 1, 1, 1, 1, 1}};
-  voxelfield* const volume = voxelfield_create("head", &size, 3, 0);
-  for (int i = 0; i < 3; ++i) volume->scale[i] = 250.0 / size[i];
-  voxel_make_matrix(volume);
-  const auto grey = volume_block<uint16_t>(volume, "Norm");
-  const auto classes = volume_block<uint8_t>(volume, "Class"), depth = volume_block<uint8_t>(volume, "Depth");
-  std::vector<uint16_t> tagged(grey.size()), plain(grey.size());
-  std::vector<uint8_t> density(grey.size()), labels(grey.size());
-  phantom::for_each_voxel(size[0], size[1], size[2], [&](int x, int y, int z, const phantom::sample& sample) {
-    const size_t i = volume->index(x, y, z);
-    const int value = static_cast<int>(sample.hounsfield) + 1024;
-    plain[i] = static_cast<uint16_t>(value);
-    tagged[i] = static_cast<uint16_t>(sample.kind << 12 | std::clamp(value, 0, 4095));
-    density[i] = static_cast<uint8_t>(std::clamp((value - 24) / 8, 0, 255));
-    labels[i] = sample.kind;
-  });
-  printf("volume made\n");
+  const head patient;
   view* const where = make_view();
   renderer* const instance = where->current_renderer;
-  const auto measure = [&](const char* type, int mode, int width, int height) {
+
+  const auto measure = [&](const std::string& what, const char* type, int mode) {
+    if (what.find(only) == std::string::npos) return;
+    for (extrafield* field = patient.volume->fields; field; field = field->next) extrafield_changed(field);
     renderer_select(nullptr, type, instance);
     instance->rendermodenum = mode;
-    where->width = width;
-    where->height = height;
-    double cpu;
-    const double time = best_ms(
-        [&] {
-          instance->changed = RENDERER_CHANGED;
-          view_render_view(where);
-        },
-        &cpu);
-    const char* const name = rm2string(instance, mode);
-    printf("  %4d x %4d %-8s %-10s %8.2f ms %8.2f cpu\n", width, height, type, name, time, cpu);
-    if (!folder.empty() && width == 512) {
-      save(folder + "/" + type + "-" + name + ".png", picture<rpix>(instance->fields, "RB right"));
-    }
-  };
-  const auto measure_all = [&](const char* type, std::vector<int> modes) {
-    for (const int mode : modes) {
-      measure(type, mode, 512, 512);
-      measure(type, mode, 1920, 1080);
-    }
-  };
-
-  std::ranges::copy(tagged, grey.data);
-  std::ranges::copy(density, classes.data);
-  for (int i = 0; i < 512; ++i) {
-    for (int c = 0; c < 512; ++c) instance->clut[i * 512 + c].a = static_cast<uint16_t>(c * 128);
-  }
-  instance->gwindow = {0, 255};
-  std::fill_n(depth.data, depth.size(), 0);
-  instance->finestep = 1;
-  measure_all("Class", {0, 6, 10});
-
-  // Normals where a class ends.
-  std::ranges::copy(labels, classes.data);
-  std::ranges::copy(plain, grey.data);
-  instance->gwindow = {0, 1500};
-  instance->finestep = 0;
-  instance->classes[0].opacity = 0;
-  measure_all("Zemtal", {7, 8, 10});
-  parallel_slabs(size[2] - 2, [&](int64_t first, int64_t last, int) {
-    for (int64_t z = first + 1; z <= last; ++z) {
-      for (int y = 1; y < size[1] - 1; ++y) {
-        for (int x = 1; x < size[0] - 1; ++x) {
-          const size_t i = volume->index(x, y, static_cast<int>(z));
-          const auto change = [&](ptrdiff_t step) { return double(plain[i + step]) - plain[i - step]; };
-          const double gradient[] = {change(1), change(512), change(512 * 512) / 2};
-          int index;
-          double length;
-          vectopolarindex(gradient, &index, &length);
-          grey.data[i] = static_cast<uint16_t>(index);
-        }
+    for (const auto& [width, height] : {std::pair(512, 512), std::pair(1920, 1080)}) {
+      where->width = width;
+      where->height = height;
+      double cpu;
+      const double time = best_ms(
+          [&] {
+            instance->changed = RENDERER_CHANGED;
+            view_render_view(where);
+          },
+          &cpu);
+      printf("  %-44s %4d x %4d %8.2f ms, %8.2f ms of all cores\n", what.c_str(), width, height, time, cpu);
+      if (!folder.empty()) {
+        save(folder + "/" + what + " " + std::to_string(width) + ".png",
+             picture<rpix>(instance->fields, "RB right"));
       }
     }
-  });
-  for (int i = 0; i < 512 * 512; ++i) instance->clut[i].a = 0xffff;
-  measure_all("Zemtal", {0, 5});
-  voxel_recalc_hide(volume, instance, 0);
-  voxel_distances_make(volume, nullptr, nullptr);
-  measure_all("Zemtal", {0, 4, 5, 14});
+  };
+  const auto set_alpha = [&](auto alpha) {
+    for (int i = 0; i < 512 * 512; ++i) instance->clut[i].a = static_cast<uint16_t>(alpha(i % 512));
+  };
+
+  instance->classes[phantom::AIR].opacity = 0;
+  patient.mark(patient.normals);
+  voxel_recalc_hide(patient.volume, instance, 0);
+  voxel_distances_make(patient.volume, nullptr, nullptr);
+  measure("surface of marked voxels", "Zemtal", 0);
+  std::fill_n(patient.depth.data, patient.depth.size(), 0);
+  patient.mark(patient.grey);
+  instance->gwindow = {900, 2000};
+  measure("maximum", "Zemtal", 8);
+  instance->gwindow = {900, 6000};
+  measure("compositing", "Zemtal", 10);
+
+  patient.tag();
+  instance->gwindow = {0, 255};
+  set_alpha([](int column) { return column * 128; });
+  instance->finestep = 1;
+  scoped_context context;
+  char on[] = "1";
+  renderer_select(nullptr, "Class", instance);
+  command_do_action(&instance->type->bindings.command, "CLASS_MAKEDIST", on, &context);
+  measure("surface between voxels", "Class", 0);
+  std::fill_n(patient.depth.data, patient.depth.size(), 0);
+  measure("maximum between voxels", "Class", 6);
+  set_alpha([](int column) { return column > 220 ? column * 8 : 0; });
+  measure("compositing between voxels, shaded", "Class", 10);
 }

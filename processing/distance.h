@@ -22,4 +22,4 @@ ZT_API extrafield* voxel_distances_normalize(voxelfield* volume, int value, cons
 ZT_API extrafield* voxel_recalc_hide(voxelfield* volume, renderer* instance, int clear_only);
 
 // The map of one block in place: every 0 is a seed.
-void make_distance_map(uint8_t* depth, int width, int height, int slices);
+ZT_API void make_distance_map(uint8_t* depth, int width, int height, int slices);

@@ -12,16 +12,6 @@ static double field_size(double degrees) {
   return degrees > 179 || degrees < 0 ? widest : 2 * std::tan(degrees * half_degree);
 }
 
-vector3 normalized(const vector3& v) {
-  const double size = length(v);
-  return size > 0 ? vector3{v.x / size, v.y / size, v.z / size} : vector3{1, 0, 0};
-}
-
-rvox to_fixed(const vector3& v) {
-  const auto fixed = [](double value) { return static_cast<int32_t>(std::lrint(value * 65536)); };
-  return {fixed(v.x), fixed(v.y), fixed(v.z)};
-}
-
 camera::camera(const scene& what, const eye& from) : scene_(what), geometry_(what.where->camgeometry) {
   const view& where = *what.where;
   const double a = from.turn_degrees * degree;
@@ -105,9 +95,37 @@ bool camera::row::start(int column, ray* result) const {
   const double length = unit.x * unit.x + unit.y * unit.y + unit.z * unit.z;
   if (!(length > 0.5 && length < 2)) return false;
   result->step = to_fixed(unit);
+  result->leapt = false;
   result->column = column;
   result->row = number_;
   return true;
+}
+
+void leap_together(const scene& what, std::span<ray> rays, const leap_rule& rule) {
+  ray* moving[rays_together];
+  size_t count = 0;
+  for (ray& each : rays) {
+    moving[count] = &each;
+    count += what.holds(each.position);
+  }
+  while (count > 0) {
+    size_t left = 0;
+    for (size_t i = 0; i < count; ++i) {
+      ray* const each = moving[i];
+      int distance = what.by_depth ? what.by_depth->at(each->position) : 0;
+      if (distance <= rule.short_of) distance = what.depth[what.element(each->position)];
+      const int steps = distance - rule.short_of;
+      if (steps <= 0 || distance > rule.farthest) {
+        what.fetch(each->position, each->step);
+        continue;
+      }
+      each->position = moved(each->position, each->step, steps);
+      each->leapt = true;
+      moving[left] = each;
+      left += what.holds(each->position);
+    }
+    count = left;
+  }
 }
 
 // Products of positions with steps up to `largest` fit 64 bits, whatever the volume's scale.
@@ -125,6 +143,15 @@ depth_gauge::depth_gauge(const camera& from, bool whole_voxels) {
   const vector3& eye = from.position;
   eye_ =
       std::llrint(within(place(eye.x) * step_.x + place(eye.y) * step_.y + place(eye.z) * step_.z, farthest));
+}
+
+int32_t farthest_depth(const scene& what, const depth_gauge& depth_of) {
+  int32_t farthest = 0;
+  for (int corner = 0; corner < 8; ++corner) {
+    const auto place = [&](int axis) { return (corner >> axis & 1 ? what.max[axis] : what.min[axis]) << 16; };
+    farthest = std::max(farthest, std::abs(depth_of({place(0), place(1), place(2)})));
+  }
+  return farthest;
 }
 
 int32_t depth_limit(double length) {

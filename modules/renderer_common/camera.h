@@ -2,7 +2,9 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <climits>
+#include <span>
 
 #include "modules/renderer_common/scene.h"
 
@@ -18,12 +20,30 @@ struct ray {
   vector3 direction;  // of length 1
   rvox position, step;
   int column, row;
+  bool leapt;  // the position is not where it came in
 };
+constexpr int rays_together = 16;
+
+// Lets rays leap over empty space, each to the first voxel that says 0 in "Depth" or out of the box. They
+// take turns, so that none waits for its memory alone.
+struct leap_rule {
+  int farthest = 255;  // what lies above says nothing about distances
+  int short_of = 0;    // steps that each leap leaves
+};
+void leap_together(const scene& what, std::span<ray> rays, const leap_rule& rule);
 
 // A length of 0 gives the x axis.
-vector3 normalized(const vector3& v);
-// 16.16 fixed point, rounded to nearest.
-rvox to_fixed(const vector3& v);
+inline vector3 normalized(const vector3& v) {
+  const double size = length(v);
+  return size > 0 ? vector3{v.x / size, v.y / size, v.z / size} : vector3{1, 0, 0};
+}
+
+// 16.16 fixed point, rounded to nearest. The sum has its last bit at 1/65536.
+inline int32_t to_fixed(double value) {
+  constexpr double one_and_a_half = 1.5 * (1LL << 36);
+  return static_cast<int32_t>(std::bit_cast<int64_t>(value + one_and_a_half));
+}
+inline rvox to_fixed(const vector3& v) { return {to_fixed(v.x), to_fixed(v.y), to_fixed(v.z)}; }
 
 class camera {
  public:
@@ -76,6 +96,9 @@ class depth_gauge {
   rvox step_;  // of one voxel along each axis, 16.16
   int64_t eye_;
 };
+
+// The largest depth in the box of the scene, before and behind the eye.
+int32_t farthest_depth(const scene& what, const depth_gauge& depth_of);
 
 // The same form of a length; what is too long never ends.
 int32_t depth_limit(double length);

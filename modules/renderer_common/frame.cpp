@@ -48,12 +48,14 @@ bool frame::find_volume() {
   ef_vector_clip(&place, &volume->clip.min, &volume->clip.max);
   place[0] = place[1] = place[2] = 0;
   ef_vector_limit1(&place, &volume->size);
-  const auto find = [&](const char* name, int type) {
+  const auto find = [&](const char* name, int type, uint32_t* version) {
+    const extrafield* const field = volume_getfield_renderer(name, type, where_, instance_, volume);
+    if (field) *version = field->version;
     return volume_getfield_dataptr_renderer_at(name, type, where_, instance_, volume, &place);
   };
-  scene_.norm = static_cast<const uint16_t*>(find("Norm", EF_U16));
-  scene_.classes = static_cast<const uint8_t*>(find("Class", EF_U8));
-  scene_.depth = static_cast<const uint8_t*>(find("Depth", EF_U8));
+  scene_.norm = static_cast<const uint16_t*>(find("Norm", EF_U16, &norm_version_));
+  scene_.classes = static_cast<const uint8_t*>(find("Class", EF_U8, &class_version_));
+  scene_.depth = static_cast<const uint8_t*>(find("Depth", EF_U8, &depth_version_));
   return true;
 }
 
@@ -87,11 +89,25 @@ void frame::prepare() {
     scene_.min[i] = std::max({volume.clip.min[i], instance_->clip.min[i], 0});
     scene_.max[i] = std::min({volume.clip.max[i], instance_->clip.max[i], volume.size[i], most_voxels});
   }
+  const auto fixed = [](const int* voxel) { return rvox{voxel[0] << 16, voxel[1] << 16, voxel[2] << 16}; };
+  const int sizes[] = {std::max(scene_.max[0] - scene_.min[0], 0), std::max(scene_.max[1] - scene_.min[1], 0),
+                       std::max(scene_.max[2] - scene_.min[2], 0)};
+  scene_.corner = fixed(scene_.min);
+  scene_.extent = fixed(sizes);
   scene_.row = volume.mult[0];
   scene_.slice = volume.mult[1];
   scene_.to_view = voxels_to_world(&volume, where_);
   scene_.to_voxel = inverse(scene_.to_view);
   lamina_renderer_mkloccuts(instance_, &volume, scene_.cuts);
+  if (scene_.depth) {
+    const depth_leaps& leaps = leaps_by_depth({scene_.depth, depth_version_}, size());
+    if (leaps.steps) scene_.by_depth = &leaps.steps;
+    looks_for_empty_parts_ = leaps.sound && !leaps.steps;
+  }
+}
+
+const brick_ranges& frame::ranges() const {
+  return ranges_of({scene_.norm, norm_version_}, {scene_.classes, class_version_}, size());
 }
 
 eye frame::eye_at(int side) const {

@@ -1,10 +1,11 @@
 // Draws a frame of a renderer instance: finds what it shows, then runs a kernel over all pixels.
 //
-// A kernel is made once for each eye and draws single rays:
+// A kernel is made once for each eye and draws some rays at a time:
 //
 //   struct my_kernel {
 //     my_kernel(const scene& what, const camera& from);
-//     void trace(const ray& start, rpix* pixel, rvox* hit) const;  // which show nothing yet
+//     void study(const brick_ranges& parts);  // may find out what rays need not look at
+//     void trace(std::span<ray> rays, rpix* pixels, rvox* hits) const;  // of a row that shows nothing yet
 //   };
 //   void render(view* where, renderer* instance, int quality) {
 //     frame next(where, instance, quality);
@@ -16,6 +17,7 @@
 
 #include <atomic>
 #include <functional>
+#include <span>
 
 #include "modules/renderer_common/camera.h"
 #include "modules/renderer_common/scene.h"
@@ -29,6 +31,7 @@ class frame {
   // Brings the buffers to the view's size; false when there are none.
   bool find_buffers();
   const scene& what() const { return scene_; }
+  void ignore_depth() { scene_.depth = nullptr; }
 
   void clear();  // shows nothing
   template <class Kernel>
@@ -36,12 +39,17 @@ class frame {
     prepare();
     for (int side = 1; side >= (where_->stereo_mode != 0 ? -1 : 1); side -= 2) {
       const camera rays(scene_, eye_at(side));
-      const Kernel kernel(scene_, rays);
+      Kernel kernel(scene_, rays);
+      if (looks_for_empty_parts_) kernel.study(ranges());
       draw_rows(side, [&](int number, int step, rpix* pixels, rvox* hits) {
         const camera::row row = rays.at(number);
-        for (int x = 0; x < scene_.where->width; x += step) {
-          ray start;
-          if (row.start(x, &start)) kernel.trace(start, pixels + x, hits + x);
+        ray together[rays_together];
+        for (int x = 0; x < scene_.where->width;) {
+          int count = 0;
+          for (; count < rays_together && x < scene_.where->width; x += step) {
+            if (row.start(x, &together[count])) ++count;
+          }
+          kernel.trace({together, static_cast<size_t>(count)}, pixels, hits);
         }
       });
     }
@@ -52,6 +60,8 @@ class frame {
   using row_tracer = std::function<void(int row, int step, rpix* pixels, rvox* hits)>;
 
   void prepare();
+  block_size size() const { return {scene_.size[0], scene_.size[1], scene_.size[2]}; }
+  const brick_ranges& ranges() const;
   eye eye_at(int side) const;
   void draw_rows(int side, const row_tracer& trace);  // 1: of the right eye, -1: of the left one
 
@@ -59,4 +69,6 @@ class frame {
   renderer* const instance_;
   const int quality_;
   scene scene_ = {};
+  bool looks_for_empty_parts_ = true;  // unless the distances are for that
+  uint32_t norm_version_ = 0, class_version_ = 0, depth_version_ = 0;
 };

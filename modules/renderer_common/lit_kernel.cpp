@@ -30,10 +30,10 @@ lit_scene::lit_scene(const scene& the_scene, const camera& from, const lit_setti
       inverted(instance.flags & RENDERER_INVPAL ? 256 : 0),
       background_row(the_scene.volume->classmap[0] + inverted),
       refinements(refinements_of(instance.finestep)),
-      leaps(the_scene.depth && !(instance.flags & RENDERER_NOACCEL)),
       depth_limit(::depth_limit(std::trunc(instance.frontcut + instance.maxdepth))),
       fading(instance.light >= 1 ? 1.0 / 256 / instance.light : 1),
       depth_of(from, false),
+      reaches_all(farthest_depth(the_scene, depth_of) <= depth_limit),
       view_{from.right, from.down, from.turned_direction} {}
 
 vector3 lit_scene::light_for(const ray& start) const {

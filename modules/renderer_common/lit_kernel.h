@@ -8,11 +8,19 @@
 //     uint32_t value(ptrdiff_t voxel) const;
 //     uint32_t value_at(const rvox& place) const;   // what surfaces are made of, between voxels
 //     double density(ptrdiff_t voxel) const;        // the same at a voxel
+//     // What can occur in a part of the volume.
+//     static value_span records(const brick_range& part);
+//     static value_span values(const brick_range& part);
+//     static value_span values_between(const brick_range& part);
 //     clut_color packed_color(ptrdiff_t voxel, bool inverted) const;
 //   };
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <optional>
+#include <span>
+#include <utility>
 
 #include "modules/renderer_common/camera.h"
 #include "modules/renderer_common/light.h"
@@ -44,11 +52,26 @@ struct lit_settings {
 // The weights of neighbours by their squared distance.
 extern const std::array<double, 13> sigma_table;
 
+struct value_span {
+  int first, last;
+};
+
 // What all rays of an eye share.
 struct lit_scene {
   lit_scene(const scene& the_scene, const camera& from, const lit_settings& all);
 
   vector3 light_for(const ray& start) const;
+  // Of the colour table, for the voxels of a class record.
+  int row_of(int record) const {
+    return instance.flags & RENDERER_SYMPAL ? background_row : what.volume->classmap[record] + inverted;
+  }
+  // Of the colour table, that a part of the volume can show in a mode that looks at all samples.
+  template <class Voxels>
+  std::pair<int, int> columns_of(const brick_range& part) const {
+    const bool between = instance.finestep != 0;
+    const value_span values = between ? Voxels::values_between(part) : Voxels::values(part);
+    return std::minmax({int{what.columns[values.first]}, int{what.columns[values.last]}});
+  }
 
   const scene& what;
   const renderer& instance;
@@ -57,14 +80,24 @@ struct lit_scene {
   const int inverted;        // 256 for the second half of the colour table
   const int background_row;  // of the colour table
   const int refinements;     // one more than how often a step is halved to find a surface
-  const bool leaps;          // by the distances in "Depth"
   const int32_t depth_limit;
   const double fading;  // per unit of depth
   const depth_gauge depth_of;
+  const bool reaches_all;  // nothing in the volume lies so deep that rays end there
 
  private:
   const light_frame view_;
 };
+
+constexpr int surface_alpha = 0x8000;  // of the colour table: surfaces lie where it is passed
+constexpr int all_light = 0x8000;      // what a ray has left at its start
+
+// Of a pixel, by what is left.
+inline uint16_t shown_alpha(int left) {
+  return static_cast<uint16_t>(left <= 256 ? 0xffff : 65536 - 2 * left);
+}
+
+#include "modules/renderer_common/lit_maximum.h"  // IWYU pragma: export
 
 template <class Voxels>
 class lit_kernel {
@@ -72,11 +105,14 @@ class lit_kernel {
   lit_kernel(const scene& what, const camera& from, const lit_settings& settings)
       : shared_(what, from, settings), voxels_(what) {}
 
-  void trace(const ray& start, rpix* pixel, rvox* hit) const;
+  void study(const brick_ranges& parts);
+  void trace(std::span<ray> rays, rpix* pixels, rvox* hits) const;
 
  private:
   const lit_scene shared_;
   const Voxels voxels_;
+  leap_table empty_;
+  std::optional<most_opaque_search<Voxels>> most_opaque_;
 };
 
 #include "modules/renderer_common/lit_modes.h"  // IWYU pragma: export

@@ -5,77 +5,69 @@
 #include <cmath>
 #include <cstdlib>
 
-constexpr int surface_alpha = 0x8000;  // of the colour table: surfaces lie where it is passed
-constexpr int all_light = 0x8000;      // what a ray has left at its start
-constexpr int no_light = 0xff;         // with that little left it is done
+constexpr int32_t reached = -2;  // of a ray's hit: it met the volume, but shows nothing yet
+constexpr int no_light = 0xff;   // with that little left it is done
+
+// Neighbouring rays start a part of a step apart.
+inline rvox dithered(const ray& start) {
+  const int quarters = (start.column & 1) + 2 * (start.row & 1);
+  const rvox& step = start.step;
+  return moved(start.position, {step.x * quarters / 4, step.y * quarters / 4, step.z * quarters / 4}, 1);
+}
 
 template <class Voxels>
 class lit_ray {
  public:
-  lit_ray(const lit_scene& shared, const Voxels& voxels, const ray& start, rpix* pixel, rvox* hit)
+  lit_ray(const lit_scene& shared, const Voxels& voxels, const leap_table& empty, const ray& start,
+          rpix* pixel, rvox* hit)
       : shared_(shared),
         what_(shared.what),
         voxels_(voxels),
+        empty_(empty),
         at_(start.position),
         step_(start.step),
+        exit_(start.step),
         light_(shared.light_for(start)),
         row_(shared.background_row),
         pixel_(*pixel),
-        hit_(*hit) {
-    if (shared.instance.flags & RENDERER_DITHERDEPTH) {
-      const int quarters = (start.column & 1) + 2 * (start.row & 1);
-      const auto part = [quarters](int32_t step) { return step * quarters / 4; };
-      at_ = moved(at_, {part(step_.x), part(step_.y), part(step_.z)}, 1);
-    }
-  }
+        hit_(*hit) {}
 
   template <int Mode>
   void run() {
-    while (what_.holds(at_)) {
-      // Until a surface moves the ray off its steps.
-      int left = what_.steps_inside(at_, step_);
-      aligned_ = true;
-      while (aligned_) {
-        int steps = 1;
-        voxel_ = what_.element(at_);
-        const int leap = shared_.leaps ? leap_from(voxel_) : 0;
-        if (leap > 0) {
-          steps = leap;
-        } else if (is_shown()) {
-          const outcome result = sample<Mode>();
-          if (result == DONE) return;
-          if (result == FINISH) return finish();
-          if (result == RAY_END) return end();
-          if (!aligned_) break;
+    for (; what_.holds(at_); at_ = moved(at_, step_, 1)) {
+      if (empty_ && known_steps_-- == 0) {
+        const int steps = state_ == INSIDE ? 0 : empty_.at(at_);
+        known_steps_ = exit_.steps_from(at_) - 1;
+        if (steps > 0) {
+          at_ = moved(at_, step_, std::max(steps - 1, known_steps_));
+          known_steps_ = 0;
+          continue;
         }
-        left -= steps;
-        if (left < 0) return end();
-        at_ = moved(at_, step_, steps);
       }
-      at_ = moved(at_, step_, 1);
+      voxel_ = what_.element(at_);
+      if (what_.depth) {
+        const int distance = what_.depth[voxel_];
+        if (distance > 0 && distance <= Voxels::farthest_leap) {
+          at_ = moved(at_, step_, distance - 1);
+          continue;
+        }
+      }
+      if (!is_shown()) continue;
+      const outcome result = sample<Mode>();
+      if (result == DONE) return;
+      if (result == FINISH) return put(0xffff);
+      if (result == RAY_END) break;
     }
-    end();
+    put(shown_alpha(left_));
   }
 
  private:
   enum outcome { GO_ON, RAY_END, FINISH, DONE };
 
-  static rvox moved(const rvox& from, const rvox& step, int steps) {
-    return {from.x + step.x * steps, from.y + step.y * steps, from.z + step.z * steps};
-  }
-
-  int leap_from(ptrdiff_t voxel) {
-    if (hit_.x == rvox_novox.x) hit_.x = reached;
-    const int distance = what_.depth[voxel];
-    return distance <= Voxels::farthest_leap ? distance : 0;
-  }
-
   bool is_shown() const {
     const clut_class& record = shared_.instance.classes[voxels_.record(voxel_)];
     return record.opacity != 0 && !what_.is_cut(record.options, at_);
   }
-
-  // ---- Ends ----
 
   void put(uint16_t alpha) {
     pixel_.r = red_;
@@ -83,8 +75,6 @@ class lit_ray {
     pixel_.b = blue_;
     pixel_.a = alpha;
   }
-  void end() { put(static_cast<uint16_t>(left_ <= 256 ? 0xffff : 65536 - 2 * left_)); }
-  void finish() { put(0xffff); }
 
   // ---- Shared steps ----
 
@@ -108,7 +98,7 @@ class lit_ray {
       at_ = moved(at_, part, alpha > surface_alpha ? -1 : 1);
       alpha = alpha_at(at_);
     }
-    aligned_ = shared_.refinements < 2;
+    known_steps_ = 0;
   }
 
   // From the value in the middle to those in front of it on each axis.
@@ -223,7 +213,9 @@ class lit_ray {
     const auto within = [this](int32_t place, int axis) {
       return std::clamp(place >> 16, 0, what_.size[axis] - 1);
     };
+    const int sample_row = row_;
     look_up(within(at_.x, 0) + within(at_.y, 1) * what_.row + within(at_.z, 2) * what_.slice);
+    if (opacity() == 0) row_ = sample_row;  // or a surface beside a hidden class would have holes
     const uint32_t own = opacity() & 0xffff;
     const uint32_t share = left_ * own >> 16;
     if (share == 0) return GO_ON;
@@ -364,14 +356,16 @@ class lit_ray {
     return FINISH;
   }
 
-  static constexpr int32_t reached = -2;  // the ray met the volume, but showed nothing yet
   static constexpr int INSIDE = 1;
 
   const lit_scene& shared_;
   const scene& what_;
   const Voxels& voxels_;
+  const leap_table& empty_;
   rvox at_;
   const rvox step_;
+  const brick_exit exit_;
+  int known_steps_ = 0;  // until the ray comes to a brick that it knows nothing of
   const vector3 light_;
   ptrdiff_t voxel_ = 0;
   int row_;  // of the colour table
@@ -380,33 +374,78 @@ class lit_ray {
   uint16_t red_ = 0, green_ = 0, blue_ = 0, alpha_ = 0;
   int left_ = all_light;
   int last_column_ = -1;
-  int state_ = 0;        // of surfaces: INSIDE one; of clouds: the largest share yet
-  bool aligned_ = true;  // the ray still stands where whole steps led it
+  int state_ = 0;  // of surfaces: INSIDE one; of clouds: the largest share yet
 };
 
 template <class Voxels>
-void lit_kernel<Voxels>::trace(const ray& start, rpix* pixel, rvox* hit) const {
-  lit_ray<Voxels> each(shared_, voxels_, start, pixel, hit);
-  switch (shared_.mode) {
-    case LIT_GRADIENT:
-      return each.template run<LIT_GRADIENT>();
-    case LIT_GAUSSREG:
-      return each.template run<LIT_GAUSSREG>();
-    case LIT_GAUSSINT:
-      return each.template run<LIT_GAUSSINT>();
-    case LIT_MAP:
-      return each.template run<LIT_MAP>();
-    case LIT_ADD:
-      return each.template run<LIT_ADD>();
-    case LIT_GRAD2:
-      return each.template run<LIT_GRAD2>();
-    case LIT_VR:
-      return each.template run<LIT_VR>();
-    case LIT_IPIVR:
-      return each.template run<LIT_IPIVR>();
-    case LIT_RGB:
-      return each.template run<LIT_RGB>();
-    default:
-      return each.template run<LIT_ZSHADE>();
+void lit_kernel<Voxels>::study(const brick_ranges& parts) {
+  const scene& what = shared_.what;
+  if (most_opaque_search<Voxels>::serves(shared_)) {
+    most_opaque_.emplace(shared_, voxels_, parts);
+    return;
+  }
+  const int mode = shared_.mode;
+  const bool surfaces =
+      mode == LIT_GRADIENT || mode == LIT_GAUSSREG || mode == LIT_GAUSSINT || mode == LIT_GRAD2;
+  const bool between = surfaces || shared_.instance.finestep != 0;
+  const int least_alpha = surfaces ? surface_alpha + 1 : mode == LIT_VR ? 1 : 0;
+
+  // For each class record the colours that show something, counted up to each column.
+  std::vector<std::array<uint16_t, 513>> counts(256);
+  for (int record = 0; record < 256; ++record) {
+    const bool visible = shared_.instance.classes[record].opacity != 0;
+    const int row = shared_.row_of(record);
+    for (int column = 0; column < 512; ++column) {
+      const bool shown = visible && what.color(row, column).a >= least_alpha;
+      counts[record][column + 1] = static_cast<uint16_t>(counts[record][column] + shown);
+    }
+  }
+  empty_ = leaps_around(parts, [&](const brick_range& part) {
+    const value_span values = between ? Voxels::values_between(part) : Voxels::values(part);
+    const auto [first, last] = std::minmax(what.columns[values.first], what.columns[values.last]);
+    const value_span records = Voxels::records(part);
+    const auto shows = [&](const auto& count) { return count[last + 1] != count[first]; };
+    return std::any_of(&counts[records.first], &counts[records.last] + 1, shows);
+  });
+}
+
+// Everything in one function, so that a ray lives in registers.
+template <class Voxels, int Mode>
+[[gnu::flatten]] void trace_lit_ray(const lit_scene& shared, const Voxels& voxels, const leap_table& empty,
+                                    const ray& start, rpix* pixel, rvox* hit) {
+  lit_ray<Voxels> each(shared, voxels, empty, start, pixel, hit);
+  each.template run<Mode>();
+}
+
+template <class Voxels>
+void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const {
+  static constexpr decltype(&trace_lit_ray<Voxels, LIT_GRADIENT>) modes[] = {
+      trace_lit_ray<Voxels, LIT_GRADIENT>, trace_lit_ray<Voxels, LIT_ZSHADE>,
+      trace_lit_ray<Voxels, LIT_GAUSSREG>, trace_lit_ray<Voxels, LIT_GAUSSINT>,
+      trace_lit_ray<Voxels, LIT_KES>,      trace_lit_ray<Voxels, LIT_KE>,
+      trace_lit_ray<Voxels, LIT_MAP>,      trace_lit_ray<Voxels, LIT_ADD>,
+      trace_lit_ray<Voxels, LIT_AKKU_ZSH>, trace_lit_ray<Voxels, LIT_GRAD2>,
+      trace_lit_ray<Voxels, LIT_VR>,       trace_lit_ray<Voxels, LIT_IPIVR>,
+      trace_lit_ray<Voxels, LIT_RGB>};
+  const auto trace_one = modes[shared_.mode <= LIT_RGB ? shared_.mode : int{LIT_ZSHADE}];
+  const scene& what = shared_.what;
+  size_t count = 0;
+  for (const ray& each : rays) {
+    rays[count] = each;
+    if (shared_.instance.flags & RENDERER_DITHERDEPTH) rays[count].position = dithered(each);
+    if (!what.holds(rays[count].position)) continue;
+    if (what.depth) hits[each.column].x = reached;
+    ++count;
+  }
+  rays = rays.first(count);
+  if (what.depth) leap_together(what, rays, {.farthest = Voxels::farthest_leap});
+  for (const ray& each : rays) {
+    rpix* const pixel = &pixels[each.column];
+    rvox* const hit = &hits[each.column];
+    if (most_opaque_) {
+      most_opaque_->trace(each, pixel, hit);
+    } else {
+      trace_one(shared_, voxels_, empty_, each, pixel, hit);
+    }
   }
 }

@@ -187,7 +187,10 @@ inline int compare_with_plain(view* where, const plain_kernel& trace) {
   renderer* const instance = where->current_renderer;
   int shown = 0;
   const int workers_before = global_config.threads;
-  std::vector<rpix> first;
+  // Tests write voxels as they like.
+  for (extrafield* field = renderer_get_defaultfield(instance)->fields; field; field = field->next) {
+    extrafield_changed(field);
+  }
   for (const int workers : {1, 0, 8}) {
     CAPTURE(workers);
     global_config.threads = workers;

@@ -5,27 +5,32 @@
 
 #include "modules/renderer_common/scene.h"
 
-inline uint32_t between(uint32_t a, uint32_t b, uint32_t fraction) {
-  return (a * (65536 - fraction) + b * fraction) >> 16;
+// (a * (65536 - fraction) + b * fraction) / 65536, rounded down.
+inline int32_t between(int32_t a, int32_t b, int32_t fraction) {
+  return a + static_cast<int32_t>(int64_t{b - a} * fraction >> 16);
 }
 
 // Of a field at a position; outside the volume the nearest voxels go on.
 template <class T>
 uint32_t interpolated(const scene& what, const T* field, const rvox& at) {
-  const int32_t places[] = {at.x, at.y, at.z};
-  const ptrdiff_t steps[] = {1, what.row, what.slice};
-  ptrdiff_t next[3];
-  uint32_t fraction[3];
-  for (int i = 0; i < 3; ++i) {
-    const int32_t place = std::max(places[i] - 0x8000, 0);
-    const int index = std::min(place >> 16, what.size[i] - 1);
-    fraction[i] = place & 0xffff;
-    next[i] = index + 1 < what.size[i] ? steps[i] : 0;
-    field += index * steps[i];
+  constexpr int32_t half = 0x8000;
+  ptrdiff_t next_x = 1, next_y = what.row, next_z = what.slice;
+  rvox place = {at.x - half, at.y - half, at.z - half};
+  if (!what.has_neighbours(place)) [[unlikely]] {
+    const auto clamped = [](int32_t* coordinate, int size, ptrdiff_t* next) {
+      *coordinate = std::max(*coordinate, 0);
+      if (*coordinate >> 16 < size - 1) return;
+      *coordinate = (size - 1) << 16;
+      *next = 0;
+    };
+    clamped(&place.x, what.size[0], &next_x);
+    clamped(&place.y, what.size[1], &next_y);
+    clamped(&place.z, what.size[2], &next_z);
   }
-  const auto along_x = [&](const T* from) { return between(from[0], from[next[0]], fraction[0]); };
+  const T* const corner = field + what.element(place);
+  const auto along_x = [&](const T* from) { return between(from[0], from[next_x], place.x & 0xffff); };
   const auto along_y = [&](const T* from) {
-    return between(along_x(from), along_x(from + next[1]), fraction[1]);
+    return between(along_x(from), along_x(from + next_y), place.y & 0xffff);
   };
-  return between(along_y(field), along_y(field + next[2]), fraction[2]);
+  return between(along_y(corner), along_y(corner + next_z), place.z & 0xffff);
 }

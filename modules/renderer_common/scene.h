@@ -4,10 +4,13 @@
 // positions from i to i + 1. Each step is one voxel long, whatever its direction.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 
+#include "modules/renderer_common/bricks.h"
 #include "view/lamina.h"
 #include "view/render.h"
 #include "view/vectors.h"
@@ -22,6 +25,40 @@ struct affine_map {
   vector3 operator()(const vector3& p) const { return turn(p) + offset; }
 };
 
+// What goes too far comes round to positions that no volume has.
+inline rvox moved(const rvox& from, const rvox& step, int steps) {
+  const auto along = [steps](int32_t place, int32_t length) {
+    return static_cast<int32_t>(static_cast<uint32_t>(place) + static_cast<uint32_t>(length) * steps);
+  };
+  return {along(from.x, step.x), along(from.y, step.y), along(from.z, step.z)};
+}
+
+// How soon a ray leaves the brick that it is in.
+class brick_exit {
+ public:
+  explicit brick_exit(const rvox& step)
+      : step_(step), inverse_{inverse(step.x), inverse(step.y), inverse(step.z)} {}
+
+  // Never too many.
+  int steps_from(const rvox& at) const {
+    return 1 + static_cast<int>(std::min({way(at.x, step_.x) * inverse_[0], way(at.y, step_.y) * inverse_[1],
+                                          way(at.z, step_.z) * inverse_[2]}));
+  }
+
+ private:
+  static float inverse(int32_t length) {
+    constexpr float below_one = 1 - 1e-6F;
+    return below_one / static_cast<float>(std::max(std::abs(length), 1));
+  }
+  static float way(int32_t place, int32_t length) {
+    constexpr int32_t inside = (brick_edge << 16) - 1;
+    return static_cast<float>((length > 0 ? ~place : place) & inside);
+  }
+
+  rvox step_;
+  float inverse_[3];
+};
+
 struct scene {
   const view* where;
   const renderer* instance;
@@ -32,21 +69,52 @@ struct scene {
   int size[3];
   ptrdiff_t row, slice;  // elements from a voxel to its neighbours along y and z
   int min[3], max[3];    // only voxels in this box are drawn
+  rvox corner;           // its first position, and its size
+  rvox extent;
   affine_map to_view, to_voxel;
   lamina_loccut cuts[16];
-  const uint16_t* columns;  // of the colour table, for each grey value
-  const uint8_t* overlay;   // rows of the colour table for marked grey values, else 0xff
+  const uint16_t* columns;     // of the colour table, for each grey value
+  const leap_table* by_depth;  // as "Depth" says
+  const uint8_t* overlay;      // rows of the colour table for marked grey values, else 0xff
 
   // Of the voxel that holds a position.
   ptrdiff_t element(const rvox& p) const { return (p.x >> 16) + (p.y >> 16) * row + (p.z >> 16) * slice; }
   bool holds(const rvox& p) const {
-    const auto within = [this](int32_t place, int axis) {
-      return place >> 16 >= min[axis] && place >> 16 < max[axis];
+    const auto within = [](int32_t place, int32_t from, int32_t room) {
+      return static_cast<uint32_t>(place) - static_cast<uint32_t>(from) < static_cast<uint32_t>(room);
     };
-    return within(p.x, 0) && within(p.y, 1) && within(p.z, 2);
+    return within(p.x, corner.x, extent.x) & within(p.y, corner.y, extent.y) &
+           within(p.z, corner.z, extent.z);
+  }
+  // Is the voxel of a position in the volume, and the next one along each axis?
+  bool has_neighbours(const rvox& p) const {
+    const auto inner = [](int32_t place, int voxels) {
+      return static_cast<uint32_t>(place) < static_cast<uint32_t>(voxels - 1) << 16;
+    };
+    return inner(p.x, size[0]) & inner(p.y, size[1]) & inner(p.z, size[2]);
+  }
+  // Asks for the next voxels on a way before somebody waits for them.
+  void fetch(rvox at, const rvox& step) const {
+    for (int i = 0; i < 3; ++i, at = moved(at, step, 1)) {
+      const ptrdiff_t voxel = element(at);
+      __builtin_prefetch(norm + voxel);
+      __builtin_prefetch(depth + voxel);
+      __builtin_prefetch(classes + voxel);
+      __builtin_prefetch(classes + voxel + slice);
+    }
   }
   // How many steps a ray can go from a position in the box without leaving it.
-  int steps_inside(const rvox& p, const rvox& step) const;
+  int steps_inside(const rvox& p, const rvox& step) const {
+    const auto along = [](int32_t place, int32_t speed, int32_t from, int32_t room) {
+      if (speed > 0) return (from + (room - 1) - place) / speed;
+      return speed < 0 ? (place - from) / -speed : INT32_MAX;
+    };
+    return std::min({along(p.x, step.x, corner.x, extent.x), along(p.y, step.y, corner.y, extent.y),
+                     along(p.z, step.z, corner.z, extent.z)});
+  }
+  bool has_cuts() const {
+    return std::ranges::any_of(cuts, [](const lamina_loccut& cut) { return cut != lamina_loccut{}; });
+  }
   // By one of the planes that a class record asks for.
   bool is_cut(uint32_t options, const rvox& p) const {
     for (uint32_t asked = options >> 16; asked; asked &= asked - 1) {

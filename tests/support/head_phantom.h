@@ -46,7 +46,7 @@ inline head_parts parts_at(vector3 p) {
   double skin = ellipsoid(p, {0, 14, 32}, {74, 94, 78});
   skin = join(skin, ellipsoid(p, {0, -26, -28}, {57, 66, 66}), 30);
   skin = join(skin, ellipsoid(p, {0, -48, -80}, {36, 38, 24}), 26);      // chin
-  skin = join(skin, ellipsoid(half, {40, -62, -28}, {22, 22, 20}), 18);  // cheeks
+  skin = join(skin, ellipsoid(half, {33, -62, -26}, {22, 22, 20}), 18);  // cheeks
   skin = join(skin, ellipsoid(half, {24, -76, 20}, {28, 14, 10}), 14);   // brows
   skin = carve(skin, ellipsoid(half, {31, -92, 2}, {16, 14, 10}), 12);   // sockets
   skin = join(skin, ellipsoid(half, {31, -74, 2}, {14, 13, 12}), 3);     // lids
@@ -112,6 +112,7 @@ struct sample {
 
 // Edges are as soft as a scanner makes them.
 inline sample at(const vector3& p) {
+  if (ellipsoid(p, {0, 20, -50}, {110, 160, 200}) > 0) return {-1000, AIR};
   constexpr double softness = 3;
   const head_parts d = parts_at(p);
   sample result = {-1000, AIR};

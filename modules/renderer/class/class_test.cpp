@@ -179,11 +179,13 @@ struct class_walk {
             const rvox from = mode == 0 ? p : rvox{p.x & ~0x3fff, p.y & ~0x3fff, p.z & ~0x3fff};
             const vector3 g = forward_difference(from, middle);
             *hit = p;
+            const int sample_row = row;
             look_up(std::clamp(p.x >> 16, 0, s.norm.width - 1), std::clamp(p.y >> 16, 0, s.norm.height - 1),
                     std::clamp(p.z >> 16, 0, s.norm.depth - 1));
+            if (opacity() == 0) row = sample_row;
             state = 1;
             const int64_t op = opacity() & 0xffff, w = (t * op) >> 16;
-            if (opacity() == 0 || w == 0) continue;
+            if (w == 0) continue;
             const clut_color& c = s.color(row, shade(g, 511 * std::max(0.0, 1 - pixel->depth * cue)));
             const int rgb[] = {c.r, c.g, c.b};
             add(rgb, w);

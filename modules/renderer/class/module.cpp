@@ -26,6 +26,12 @@ class tagged_voxels {
   explicit tagged_voxels(const scene& what) : what_(what), rows_(what.volume->classmap) {}
   int record(ptrdiff_t voxel) const { return what_.norm[voxel] >> 12; }
   int row(ptrdiff_t voxel) const { return rows_[record(voxel)]; }
+  static value_span records(const brick_range& part) { return {part.norm_min >> 12, part.norm_max >> 12}; }
+  static value_span values(const brick_range& part) {
+    if (part.norm_min >> 12 != part.norm_max >> 12) return {0, 0xfff};
+    return {part.norm_min & 0xfff, part.norm_max & 0xfff};
+  }
+  static value_span values_between(const brick_range& part) { return {part.class_min, part.class_max}; }
   uint32_t value(ptrdiff_t voxel) const { return what_.norm[voxel] & 0xfff; }
   uint32_t value_at(const rvox& place) const { return interpolated(what_, what_.classes, place); }
   double density(ptrdiff_t voxel) const { return what_.classes[voxel]; }
@@ -73,6 +79,7 @@ void render_fs(view* where, renderer* instance, int quality) {
   if (voxelfield* const volume = renderer_get_defaultfield(instance)) volume_checkclip(volume);
   frame next(where, instance, quality);
   if (!next.find_volume() || !next.find_buffers()) return;
+  if (instance->flags & RENDERER_NOACCEL) next.ignore_depth();
   if (!next.what().classes || !next.what().norm) return next.clear();
   next.draw<class_kernel>();
 }

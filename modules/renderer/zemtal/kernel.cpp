@@ -7,49 +7,12 @@
 
 #include "volume/placement.h"
 
-const char* const raycast_modes[] = {"XYZ", "XYT",  "XYZT2", "SMN", "ZSH", "KES",  "KE",   "GRY",
-                                     "MIP", "MiIP", "VFG",   "RGB", "QRG", "REFR", "ZSH2", nullptr};
-
-// ---- What rays share ----
-
-raycast_scene::raycast_scene(const scene& the_scene, const camera& from)
-    : what(the_scene),
-      instance(*the_scene.instance),
-      depth_limit(::depth_limit(instance.frontcut + instance.maxdepth)),
-      fading(instance.light ? 65536 / instance.light : 65536),
-      depth_of(from, true),
-      view_{from.right, from.down, normalized(from.direction)} {
-  const volume_metadata* const data = what.volume->metadata;
-  const double factor = data ? data->hu_factor : 0, offset = data ? data->hu_offset : 0;
-  const auto raw = [=](double value) {
-    constexpr double limit = 1 << 24;
-    value = factor != 0 ? std::nearbyint((value - offset) / factor) : std::trunc(value + 0.5);
-    return static_cast<int64_t>(std::fmin(std::fmax(value, -limit), limit));
-  };
-  grey_min = raw(instance.gwindow.min);
-  grey_range = raw(instance.gwindow.max) - grey_min;
-  if (grey_range == 0) grey_range = 1;
-}
-
-rvox raycast_scene::light_for(const ray& start) const {
-  if (instance.lightmode == LIGHT_PARALLEL) {
-    const auto fixed = [](double value) { return static_cast<int32_t>(value * 65536); };
-    return {fixed(view_.forward.x), fixed(view_.forward.y), fixed(view_.forward.z)};
-  }
-  const vector3 light = light_of_ray(instance.lightmode, start.direction, view_);
-  return to_fixed(instance.lightmode == LIGHT_FLAT_TOP ? 0.85 * light : normalized(light));
-}
-
-// ---- One ray ----
-
 namespace {
 
-constexpr int all_light = 0x8000;                         // what a ray has left at its start
-constexpr int no_light = 255;                             // with that little left it is done
-constexpr int slice_classes = 32;                         // the first ones show grey values
-constexpr int flat_column = 448, thickness_column = 384;  // of the colour table
-constexpr uint32_t shows_thickness = 0x100;               // among the options of a class
-constexpr int most_interfaces = 256;                      // that a ray is bent or reflected at
+constexpr int all_light = 0x8000;            // what a ray has left at its start
+constexpr int no_light = 255;                // with that little left it is done
+constexpr uint32_t shows_thickness = 0x100;  // among the options of a class
+constexpr int most_interfaces = 256;         // that a ray is bent or reflected at
 
 struct rgb {
   int64_t r, g, b;
@@ -63,35 +26,45 @@ uint16_t saturated(int64_t value) { return static_cast<uint16_t>(std::clamp<int6
 
 class raycast_ray {
  public:
-  raycast_ray(const raycast_scene& shared, const ray& start, rpix* pixel, rvox* hit)
+  raycast_ray(const raycast_scene& shared, const leap_table& empty, const ray& start, rpix* pixel, rvox* hit)
       : shared_(shared),
         what_(shared.what),
         instance_(shared.instance),
         at_(start.position),
         step_(start.step),
+        exit_(start.step),
         light_(shared.light_for(start)),
         origin_(start.origin),
         direction_(start.direction),
         pixel_(*pixel),
-        hit_(*hit) {}
+        hit_(*hit),
+        empty_(empty),
+        moved_(start.leapt) {}
 
   template <int Mode>
   void run() {
     while (what_.holds(at_)) {
+      if (empty_ && known_steps_-- == 0) {
+        const int steps = empty_.at(at_);
+        known_steps_ = exit_.steps_from(at_) - 1;
+        if (steps > 0) {
+          at_ = moved(at_, step_, std::max(steps, known_steps_ + 1));
+          known_steps_ = 0;
+          continue;
+        }
+      }
       const ptrdiff_t voxel = what_.element(at_);
       const int distance = what_.depth ? what_.depth[voxel] : 0;
-      class_ = what_.classes ? what_.classes[voxel] : 0;
       if (distance > 0) {
-        if (!moved_ && show_slice(voxel)) return;
+        if (!moved_ && shared_.show_slice(at_, &pixel_, &hit_)) return;
         moved_ = true;
         leap(distance);
         continue;
       }
+      class_ = shared_.class_of(voxel);
       if (instance_.classes[class_].opacity != 0) {
         if (!moved_ && instance_.flags & RENDERER_CUTBORDERS) return show_border();
-        depth_ = std::abs(shared_.depth_of(whole(at_)));
-        brightness_ = std::min<int64_t>(65536 - (depth_ >> 8) * shared_.fading, 65536);
-        if (depth_ > shared_.depth_limit || brightness_ < 0) break;
+        if (!shared_.reaches_all && !measure()) break;
         mapped_ = what_.volume->classmap[class_];
         value_ = what_.norm[voxel];
         const outcome result = sample<Mode>();
@@ -106,10 +79,12 @@ class raycast_ray {
  private:
   enum outcome { GO_ON, RAY_END, DONE };
 
-  static rvox moved(const rvox& from, const rvox& step, int steps) {
-    return {from.x + step.x * steps, from.y + step.y * steps, from.z + step.z * steps};
+  // How deep the sample lies, and how bright it is there. False when the ray ends before it.
+  bool measure() {
+    depth_ = shared_.depth_of(at_);
+    brightness_ = std::min<int64_t>(65536 - (depth_ >> 8) * shared_.fading, 65536);
+    return depth_ <= shared_.depth_limit && brightness_ >= 0;
   }
-  static rvox whole(const rvox& p) { return {p.x & ~0xffff, p.y & ~0xffff, p.z & ~0xffff}; }
 
   // ---- Before the first leap: the faces where the volume is cut open ----
 
@@ -117,19 +92,6 @@ class raycast_ray {
     const ggi_color& color = instance_.cutcolor;
     pixel_ = {color.r, color.g, color.b, color.a, -1};
     hit_ = at_;
-  }
-
-  bool show_slice(ptrdiff_t voxel) {
-    const clut_class& record = instance_.classes[class_];
-    if (class_ >= slice_classes || !is_opaque(record)) return false;
-    if (instance_.classes[what_.volume->classmap[class_]].opacity == 0 || what_.is_cut(record.options, at_)) {
-      return false;
-    }
-    value_ = what_.norm[voxel];
-    const clut_color& color = grey_color(class_);
-    pixel_ = {color.r, color.g, color.b, color.a, std::abs(shared_.depth_of(whole(at_)))};
-    hit_ = at_;
-    return true;
   }
 
   // ---- Through empty space ----
@@ -159,8 +121,7 @@ class raycast_ray {
 
   // ---- Colours ----
 
-  static bool is_opaque(const clut_class& record) { return record.opacity > 0x7fff; }
-  bool is_opaque() const { return is_opaque(instance_.classes[class_]); }
+  bool is_opaque() const { return ::is_opaque(instance_.classes[class_]); }
   bool is_cut() const { return what_.is_cut(instance_.classes[class_].options, at_); }
 
   // How much the voxel's surface looks along the light: 2^28 when it does.
@@ -197,12 +158,6 @@ class raycast_ray {
     const clut_color& color = what_.color(row, static_cast<int>(away >> 7));
     alpha_ = color.a;
     return rgb_of(color);
-  }
-
-  // Of the grey value, in a row of its own when it is marked.
-  const clut_color& grey_color(int row) const {
-    const uint8_t marked = what_.overlay[value_];
-    return what_.color(marked != 0xff ? marked : row, what_.columns[value_]);
   }
 
   // ---- Into the pixel ----
@@ -264,10 +219,12 @@ class raycast_ray {
 
   template <int Mode>
   outcome sample() {
+    if constexpr (Mode == CAST_XYT || Mode == CAST_XYZT2 || Mode == CAST_SMN || Mode == CAST_REFR) measure();
     if constexpr (Mode == CAST_XYT || Mode == CAST_XYZT2) return layers_with_thickness<Mode == CAST_XYT>();
     if constexpr (Mode == CAST_SMN) return spheres();
     if constexpr (Mode == CAST_REFR) return refraction();
     if (is_cut()) return GO_ON;
+    if constexpr (Mode != CAST_MIP && Mode != CAST_MIIP) measure();
     if constexpr (Mode == CAST_XYZ) return translucent_layers();
     if constexpr (Mode == CAST_KE) return all_edges();
     if constexpr (Mode == CAST_VFG) return weighted_by_grey();
@@ -333,9 +290,7 @@ class raycast_ray {
 
   // Each voxel is a ball that grows with its grey value.
   outcome spheres() {
-    const rvox corner = whole(at_);
-    constexpr double unit = 1.0 / 65536;
-    const vector3 centre = {corner.x * unit + 0.5, corner.y * unit + 0.5, corner.z * unit + 0.5};
+    const vector3 centre = {(at_.x >> 16) + 0.5, (at_.y >> 16) + 0.5, (at_.z >> 16) + 0.5};
     const vector3 out = centre - origin_;
     const double distance = length(out - dot(out, direction_) * direction_);
     const double radius = std::min((value_ - shared_.grey_min) * (0.5 / shared_.grey_range), 0.5);
@@ -360,7 +315,7 @@ class raycast_ray {
 
   outcome grey() {
     const clut_color& color =
-        class_ < slice_classes ? grey_color(mapped_) : what_.color(mapped_, flat_column);
+        class_ < slice_classes ? shared_.grey_color(mapped_, value_) : what_.color(mapped_, flat_column);
     alpha_ = color.a;
     return show(rgb_of(color));
   }
@@ -368,18 +323,22 @@ class raycast_ray {
   // The brightest or the darkest colour on the way.
   template <bool Brightest>
   outcome extreme() {
-    const clut_color& color = class_ < slice_classes ? grey_color(class_) : what_.color(mapped_, flat_column);
+    const clut_color& color =
+        class_ < slice_classes ? shared_.grey_color(class_, value_) : what_.color(mapped_, flat_column);
     if (!Brightest && hit_.x < 0) pixel_.r = pixel_.g = pixel_.b = 0xffff;
     const bool wins = Brightest ? color.r > pixel_.r || color.g > pixel_.g || color.b > pixel_.b
                                 : color.r < pixel_.r || color.g < pixel_.g || color.b < pixel_.b;
     left_ = 0;
     alpha_ = color.a;
-    if (wins) put(rgb_of(color));
+    if (wins) {
+      measure();
+      put(rgb_of(color));
+    }
     return GO_ON;
   }
 
   outcome weighted_by_grey() {
-    const int64_t grey = std::clamp<int64_t>((value_ - shared_.grey_min) * 100 / shared_.grey_range, 0, 100);
+    const uint32_t grey = std::clamp((value_ - shared_.grey_min) * 100 / shared_.grey_range, 0, 100);
     const auto weight = static_cast<int>(grey * instance_.classes[mapped_].opacity >> 16);
     return weight == 0 ? GO_ON : composite(what_.color(mapped_, flat_column), weight, 99);
   }
@@ -432,12 +391,15 @@ class raycast_ray {
     }
     direction_ = normalized(what_.to_voxel.turn(outgoing));
     step_ = to_fixed(direction_);
+    exit_ = brick_exit(step_);
+    known_steps_ = 0;
   }
 
   const raycast_scene& shared_;
   const scene& what_;
   const renderer& instance_;
   rvox at_, step_;
+  brick_exit exit_;
   const rvox light_;
   const vector3 origin_;
   vector3 direction_;
@@ -449,7 +411,9 @@ class raycast_ray {
   int32_t depth_ = -1;
   int64_t brightness_ = 65536;
 
-  bool moved_ = false;       // by a leap
+  const leap_table& empty_;
+  int known_steps_ = 0;      // until the ray comes to a brick that it knows nothing of
+  bool moved_;               // by a leap
   int left_ = all_light;     // never grows
   uint16_t alpha_ = 0xffff;  // of the last colour
   // Of a transparent class: where the ray met it, and how long it stayed.
@@ -462,37 +426,47 @@ class raycast_ray {
 
 }  // namespace
 
-void raycast_kernel::trace(const ray& start, rpix* pixel, rvox* hit) const {
-  raycast_ray each(shared_, start, pixel, hit);
-  switch (shared_.instance.rendermodenum) {
-    case CAST_XYZ:
-      return each.run<CAST_XYZ>();
-    case CAST_XYT:
-      return each.run<CAST_XYT>();
-    case CAST_XYZT2:
-      return each.run<CAST_XYZT2>();
-    case CAST_SMN:
-      return each.run<CAST_SMN>();
-    case CAST_ZSH:
-    case CAST_ZSH2:
-      return each.run<CAST_ZSH>();
-    case CAST_KES:
-      return each.run<CAST_KES>();
-    case CAST_KE:
-      return each.run<CAST_KE>();
-    case CAST_GRY:
-      return each.run<CAST_GRY>();
-    case CAST_MIP:
-      return each.run<CAST_MIP>();
-    case CAST_MIIP:
-      return each.run<CAST_MIIP>();
-    case CAST_VFG:
-      return each.run<CAST_VFG>();
-    case CAST_QRG:
-      return each.run<CAST_QRG>();
-    case CAST_REFR:
-      return each.run<CAST_REFR>();
-    default:
-      return each.run<CAST_RGB>();
+void raycast_kernel::study(const brick_ranges& parts) {
+  if (brightest_search::serves(shared_)) {
+    brightest_.emplace(shared_, parts);
+    return;
   }
+  const clut_class* const records = shared_.instance.classes;
+  empty_ = leaps_around(parts, [records](const brick_range& part) {
+    return std::any_of(records + part.class_min, records + part.class_max + 1,
+                       [](const clut_class& record) { return record.opacity != 0; });
+  });
+}
+
+// Everything in one function, so that a ray lives in registers.
+template <int Mode>
+[[gnu::flatten]] static void trace_ray(const raycast_scene& shared, const leap_table& empty, const ray& start,
+                                       rpix* pixel, rvox* hit) {
+  raycast_ray each(shared, empty, start, pixel, hit);
+  each.run<Mode>();
+}
+
+void raycast_kernel::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const {
+  if (brightest_) {
+    for (const ray& each : rays) brightest_->trace(each, &pixels[each.column], &hits[each.column]);
+    return;
+  }
+  static constexpr decltype(&trace_ray<CAST_XYZ>) modes[] = {
+      trace_ray<CAST_XYZ>, trace_ray<CAST_XYT>,  trace_ray<CAST_XYZT2>, trace_ray<CAST_SMN>,
+      trace_ray<CAST_ZSH>, trace_ray<CAST_KES>,  trace_ray<CAST_KE>,    trace_ray<CAST_GRY>,
+      trace_ray<CAST_MIP>, trace_ray<CAST_MIIP>, trace_ray<CAST_VFG>,   trace_ray<CAST_RGB>,
+      trace_ray<CAST_QRG>, trace_ray<CAST_REFR>, trace_ray<CAST_ZSH>};
+  const int mode = shared_.instance.rendermodenum;
+  const auto trace_one = modes[mode <= CAST_ZSH2 ? mode : int{CAST_RGB}];
+
+  const scene& what = shared_.what;
+  size_t count = 0;
+  for (const ray& each : rays) {
+    const bool leaps = what.depth && what.depth[what.element(each.position)] > 0;
+    if (leaps && shared_.show_slice(each.position, &pixels[each.column], &hits[each.column])) continue;
+    rays[count++] = each;
+  }
+  rays = rays.first(count);
+  if (what.depth) leap_together(what, rays, {.short_of = shared_.instance.finestep ? 1 : 0});
+  for (const ray& each : rays) trace_one(shared_, empty_, each, &pixels[each.column], &hits[each.column]);
 }

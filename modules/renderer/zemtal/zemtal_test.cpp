@@ -420,6 +420,26 @@ TEST_CASE_FIXTURE(marked_world, "all modes of the ray caster draw what a plain w
   }
 }
 
+TEST_CASE_FIXTURE(marked_world, "the brightest voxels are found without looking at all of them") {
+  instance->gmark[1] = {1, 0};
+  ovlclut_recalc(instance);
+  set_leaps("none");
+  instance->rendermodenum = 8;
+  constexpr vector3 sides[] = {{1, 0, 0}, {-0.1, -1, 0.2}, {0.3, 0.2, 3}, {-2, 1, -1}};
+  for (const bool ramps : {false, true}) {
+    for (int i = 0; ramps && i < 512 * 512; ++i) {
+      const auto grey = static_cast<uint16_t>(i % 512 * 128);
+      instance->clut[i] = {grey, grey, static_cast<uint16_t>(i / 512 * 128), 0xffff};
+    }
+    for (const vector3& side : sides) {
+      CAPTURE(ramps);
+      CAPTURE(side.x);
+      look_from(side, side.x > 0 ? 30 : 4);
+      CHECK(compare() > 0);
+    }
+  }
+}
+
 TEST_CASE_FIXTURE(marked_world, "rays leap to visible voxels") {
   const auto run = [&](const char* args) { return run_command(instance->type, "RENDERER_MAKEDIST", args); };
   const auto depth = volume_block<uint8_t>(volume, "Depth"), classes = volume_block<uint8_t>(volume, "Class");

@@ -1,0 +1,60 @@
+// What the rays of an eye share in the ray caster.
+//
+// It draws volumes whose voxels carry their surface: "Class" says what a voxel is, "Norm" in which direction
+// its surface looks, or its grey value, and "Depth" how far a ray may leap from it.
+#pragma once
+
+#include <vector>
+
+#include "modules/renderer_common/camera.h"
+#include "modules/renderer_common/light.h"
+#include "modules/renderer_common/scene.h"
+
+enum raycast_mode : int {
+  CAST_XYZ,
+  CAST_XYT,
+  CAST_XYZT2,
+  CAST_SMN,
+  CAST_ZSH,
+  CAST_KES,
+  CAST_KE,
+  CAST_GRY,
+  CAST_MIP,
+  CAST_MIIP,
+  CAST_VFG,
+  CAST_RGB,  // stands for all behind the last one, too
+  CAST_QRG,
+  CAST_REFR,
+  CAST_ZSH2,
+};
+extern const char* const raycast_modes[];  // their names
+
+constexpr int slice_classes = 32;                         // the first ones show grey values
+constexpr int flat_column = 448, thickness_column = 384;  // of the colour table
+inline bool is_opaque(const clut_class& record) { return record.opacity > 0x7fff; }
+
+struct raycast_scene {
+  raycast_scene(const scene& the_scene, const camera& from);
+
+  rvox light_for(const ray& start) const;  // 16.16
+  int class_of(ptrdiff_t voxel) const { return what.classes ? what.classes[voxel] : 0; }
+  // Of a voxel, from the eye along the view's direction: 24.8 fixed point.
+  int32_t depth_of(const rvox& place) const;
+  // In a row of the colour table, or the one that a mark of the value asks for.
+  const clut_color& grey_color(int row, int value) const;
+  // A voxel from which rays leap on is no surface: where the volume is cut through it, its grey value shows.
+  // False when it is not to be seen.
+  bool show_slice(const rvox& at, rpix* pixel, rvox* hit) const;
+
+  const scene& what;
+  const renderer& instance;
+  const int32_t depth_limit;
+  const int64_t fading;          // of 65536, per unit of depth
+  int32_t grey_min, grey_range;  // the grey window in raw values
+  // Does nothing in the volume lie so deep that rays end there?
+  bool reaches_all = false;
+
+ private:
+  const depth_gauge gauge_;
+  const light_frame view_;
+};

@@ -1,0 +1,187 @@
+#include "modules/renderer_common/bricks.h"
+
+#include <algorithm>
+#include <atomic>
+#include <limits>
+#include <list>
+#include <utility>
+
+#include "core/parallel.h"
+#include "processing/distance.h"
+
+namespace {
+
+// The newest results, by what they were derived from.
+template <class Key, class Result>
+class recent_results {
+ public:
+  template <class Make>
+  const Result& get(const Key& key, Make&& make) {
+    const auto known = std::ranges::find(all_, key, &entry::key);
+    if (known != all_.end()) {
+      all_.splice(all_.begin(), all_, known);
+    } else {
+      all_.push_front({key, make()});
+      if (all_.size() > most) all_.pop_back();
+    }
+    return all_.front().result;
+  }
+
+ private:
+  static constexpr size_t most = 4;
+  struct entry {
+    Key key;
+    Result result;
+  };
+  std::list<entry> all_;
+};
+
+// Calls body(y, z, brick) for the rows of bricks, on the workers; `brick` is the first of the row.
+template <class Body>
+void each_brick_row(const block_size& bricks, Body&& body) {
+  parallel_bands(int64_t{bricks.height} * bricks.depth, 4, [&](int64_t first, int64_t end, int) {
+    for (int64_t i = first; i < end; ++i) {
+      body(static_cast<int>(i % bricks.height), static_cast<int>(i / bricks.height), i * bricks.width);
+    }
+  });
+}
+
+// Calls body(row) for the rows of voxels in a row of bricks, and those `around` it.
+template <class T, class Body>
+void each_voxel_row(const T* data, const block_size& size, int brick_y, int brick_z, int around,
+                    Body&& body) {
+  const auto first = [=](int brick) { return std::max((brick << brick_bits) - around, 0); };
+  const auto end = [=](int brick, int limit) {
+    return std::min(((brick + 1) << brick_bits) + around, limit);
+  };
+  for (int z = first(brick_z); z < end(brick_z, size.depth); ++z) {
+    for (int y = first(brick_y); y < end(brick_y, size.height); ++y) {
+      body(data + (static_cast<size_t>(z) * size.height + y) * size.width, y, z);
+    }
+  }
+}
+
+// The smallest and the largest of each brick's columns, then of the brick.
+template <class T>
+struct column_range {
+  std::vector<T> min, max;
+
+  explicit column_range(int width) : min(width), max(width) {}
+  void clear() {
+    std::ranges::fill(min, std::numeric_limits<T>::max());
+    std::ranges::fill(max, 0);
+  }
+  void add(const T* row) {
+    for (size_t x = 0; x < min.size(); ++x) {
+      min[x] = std::min(min[x], row[x]);
+      max[x] = std::max(max[x], row[x]);
+    }
+  }
+  void get(int brick, T* low, T* high) const {
+    const size_t first = std::max((brick << brick_bits) - 1, 0);
+    const size_t end = std::min<size_t>(((brick + 1) << brick_bits) + 1, min.size());
+    *low = *std::min_element(min.begin() + first, min.begin() + end);
+    *high = *std::max_element(max.begin() + first, max.begin() + end);
+  }
+};
+
+struct range_key {
+  stamped_block<uint16_t> norm;
+  stamped_block<uint8_t> classes;
+  block_size size;
+
+  bool operator==(const range_key&) const = default;
+};
+
+brick_ranges find_ranges(const range_key& of) {
+  const block_size bricks = of.size.in_bricks();
+  brick_ranges result = {bricks, std::vector<brick_range>(bricks.count())};
+  each_brick_row(bricks, [&](int y, int z, size_t brick) {
+    column_range<uint16_t> norm(of.size.width);
+    column_range<uint8_t> classes(of.size.width);
+    norm.clear();
+    each_voxel_row(of.norm.data, of.size, y, z, 1, [&](const uint16_t* row, int, int) { norm.add(row); });
+    if (of.classes.data) {
+      classes.clear();
+      each_voxel_row(of.classes.data, of.size, y, z, 1,
+                     [&](const uint8_t* row, int, int) { classes.add(row); });
+    }
+    for (int x = 0; x < bricks.width; ++x) {
+      brick_range& range = result.all[brick + x];
+      norm.get(x, &range.norm_min, &range.norm_max);
+      classes.get(x, &range.class_min, &range.class_max);
+    }
+  });
+  return result;
+}
+
+struct depth_key {
+  stamped_block<uint8_t> depth;
+  block_size size;
+
+  bool operator==(const depth_key&) const = default;
+};
+
+// Is no voxel of a row more than 1 above any voxel around it? Then no distance passes over a 0.
+bool is_sound(const uint8_t* row, const block_size& size, int y, int z, std::vector<uint8_t>* lowest) {
+  uint8_t* const low = lowest->data() + 1;
+  const size_t width = size.width;
+  std::fill_n(low, width, 255);
+  for (int k = z > 0 ? -1 : 0; k <= (z + 1 < size.depth ? 1 : 0); ++k) {
+    for (int j = y > 0 ? -1 : 0; j <= (y + 1 < size.height ? 1 : 0); ++j) {
+      const uint8_t* const near = row + (static_cast<ptrdiff_t>(k) * size.height + j) * size.width;
+      for (size_t x = 0; x < width; ++x) low[x] = std::min(low[x], near[x]);
+    }
+  }
+  low[-1] = low[width] = 255;
+  uint8_t wrong = 0;
+  for (size_t x = 0; x < width; ++x) {
+    const uint8_t least = std::min(std::min(low[x - 1], low[x + 1]), low[x]);
+    wrong |= static_cast<uint8_t>(row[x] - least) > 1;
+  }
+  return !wrong;
+}
+
+depth_leaps find_leaps(const depth_key& of) {
+  const block_size bricks = of.size.in_bricks();
+  leap_table result = {bricks, std::vector<uint8_t>(bricks.count())};
+  std::atomic<bool> sound = true;
+  each_brick_row(bricks, [&](int y, int z, size_t brick) {
+    if (!sound) return;
+    std::vector<uint8_t> least(of.size.width, 255), around(of.size.width + 2);
+    each_voxel_row(of.depth.data, of.size, y, z, 0, [&](const uint8_t* row, int voxel_y, int voxel_z) {
+      for (size_t x = 0; x < least.size(); ++x) least[x] = std::min(least[x], row[x]);
+      if (!is_sound(row, of.size, voxel_y, voxel_z, &around)) sound = false;
+    });
+    for (size_t x = 0; x < least.size(); x += brick_edge) {
+      result.values[brick + (x >> brick_bits)] =
+          *std::min_element(least.begin() + x, least.begin() + std::min(x + brick_edge, least.size()));
+    }
+  });
+  if (!sound || std::ranges::all_of(result.values, [](uint8_t steps) { return steps == 0; })) {
+    result.values.clear();
+  }
+  return {sound, std::move(result)};
+}
+
+}  // namespace
+
+const depth_leaps& leaps_by_depth(const stamped_block<uint8_t>& depth, const block_size& size) {
+  static recent_results<depth_key, depth_leaps> recent;
+  const depth_key key = {depth, size};
+  return recent.get(key, [&] { return find_leaps(key); });
+}
+
+const brick_ranges& ranges_of(const stamped_block<uint16_t>& norm, const stamped_block<uint8_t>& classes,
+                              const block_size& size) {
+  static recent_results<range_key, brick_ranges> recent;
+  const range_key key = {norm, classes, size};
+  return recent.get(key, [&] { return find_ranges(key); });
+}
+
+void leap_around_zeros(leap_table* table) {
+  make_distance_map(table->values.data(), table->size.width, table->size.height, table->size.depth);
+  for (uint8_t& steps : table->values) {
+    if (steps > 0) steps = static_cast<uint8_t>(std::min(((steps - 1) << brick_bits) + 1, 255));
+  }
+}

@@ -1,0 +1,104 @@
+// The mode "MAP" where nothing but the opacity of samples decides. Included by lit_kernel.h.
+#pragma once
+
+#include "modules/renderer_common/maximum_search.h"
+
+// How opaque a sample is, by its colour and its class.
+struct sample_opacity {
+  uint16_t value = 0;
+};
+inline bool exceeds(sample_opacity a, sample_opacity b) { return a.value > b.value; }
+inline sample_opacity larger(sample_opacity a, sample_opacity b) { return {std::max(a.value, b.value)}; }
+inline sample_opacity part_of(sample_opacity a, int part, int whole) {
+  return {static_cast<uint16_t>(a.value * part / whole)};
+}
+
+template <class Voxels>
+class most_opaque_search {
+ public:
+  static bool serves(const lit_scene& shared) {
+    const auto usual = [](const clut_class& record) { return record.opacity <= 0xffff; };
+    return shared.mode == LIT_MAP && shared.reaches_all && !shared.what.has_cuts() &&
+           std::ranges::all_of(shared.instance.classes, usual);
+  }
+
+  most_opaque_search(const lit_scene& shared, const Voxels& voxels, const brick_ranges& parts)
+      : shared_(shared),
+        voxels_(voxels),
+        search_(strongest(parts)),
+        empty_(leaps_around(parts, [&](const brick_range& part) {
+          const value_span records = Voxels::records(part);
+          return std::any_of(&shared.instance.classes[records.first],
+                             &shared.instance.classes[records.last] + 1,
+                             [](const clut_class& record) { return record.opacity != 0; });
+        })) {}
+
+  void trace(const ray& start, rpix* pixel, rvox* hit) const {
+    const scene& what = shared_.what;
+    sample_opacity found;
+    search_.walk(what, start, found, [&](const rvox& at) {
+      const ptrdiff_t voxel = what.element(at);
+      const int record = voxels_.record(voxel);
+      if (shared_.instance.classes[record].opacity == 0) return;
+      const int row = shared_.row_of(record);
+      const uint32_t value = shared_.instance.finestep ? voxels_.value_at(at) : voxels_.value(voxel);
+      const clut_color& color = what.color(row, what.columns[value]);
+      const uint32_t opacity = shared_.instance.classes[row].opacity;
+      const sample_opacity own = {static_cast<uint16_t>(color.a * opacity >> 16)};
+      if (!exceeds(own, found)) return;
+      found = own;
+      *hit = at;
+      *pixel = {color.r, color.g, color.b, shown_alpha(all_light - static_cast<int>(opacity / 2)), 0};
+    });
+    pixel->depth = last_depth(start);
+  }
+
+ private:
+  brick_table<sample_opacity> strongest(const brick_ranges& parts) const {
+    const scene& what = shared_.what;
+    std::vector<column_maxima<sample_opacity>> rows;
+    for (int record = 0; record < 256; ++record) {
+      const int row = shared_.row_of(record);
+      const bool visible = shared_.instance.classes[record].opacity != 0;
+      const uint32_t opacity = visible ? shared_.instance.classes[row].opacity : 0;
+      rows.emplace_back([&](int column) {
+        return sample_opacity{static_cast<uint16_t>(what.color(row, column).a * opacity >> 16)};
+      });
+    }
+    return study_bricks(parts, [&](const brick_range& part) {
+      const auto [first, last] = shared_.columns_of<Voxels>(part);
+      const value_span records = Voxels::records(part);
+      sample_opacity result;
+      for (int i = records.first; i <= records.last; ++i)
+        result = larger(result, rows[i].between(first, last));
+      return result;
+    });
+  }
+
+  // Of the last voxel on the way that is visible at all.
+  int32_t last_depth(const ray& start) const {
+    const scene& what = shared_.what;
+    const rvox back = {-start.step.x, -start.step.y, -start.step.z};
+    const brick_exit exit(back);
+    int left = what.steps_inside(start.position, start.step);
+    rvox at = moved(start.position, start.step, left);
+    while (left >= 0) {
+      int steps = empty_.at(at);
+      if (steps > 0) {
+        steps = std::max(steps, exit.steps_from(at));
+      } else if (shared_.instance.classes[voxels_.record(what.element(at))].opacity != 0) {
+        return shared_.depth_of(at);
+      } else {
+        steps = 1;
+      }
+      at = moved(at, back, steps);
+      left -= steps;
+    }
+    return no_depth;
+  }
+
+  const lit_scene& shared_;
+  const Voxels& voxels_;
+  const maximum_search<sample_opacity> search_;
+  const leap_table empty_;  // around what is visible
+};
