@@ -54,7 +54,7 @@ int volume_checkclip(voxelfield* volume) {
     int32_t& min = volume->clip.min[i];
     int32_t& max = volume->clip.max[i];
     if (min > max) std::swap(min, max);
-    if (min == max) ++max;
+    if (min == max && max < INT32_MAX) ++max;
     min = std::clamp(min, 0, std::max(volume->size[i] - 1, 0));
     max = std::clamp(max, 1, std::max(volume->size[i], 1));
   }
