@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -118,6 +119,7 @@ struct head {
   }
 };
 
+// NOLINTNEXTLINE(bugprone-exception-escape): it ends with the reason
 int main(int argc, char** argv) {
   setvbuf(stdout, nullptr, _IOLBF, 0);
   global_config.threads = argc > 1 ? atoi(argv[1]) : 8;
@@ -148,8 +150,8 @@ int main(int argc, char** argv) {
           &cpu);
       printf("  %-44s %4d x %4d %8.2f ms, %8.2f ms of all cores\n", what.c_str(), width, height, time, cpu);
       if (!folder.empty()) {
-        save(folder + "/" + what + " " + std::to_string(width) + ".png",
-             picture<rpix>(instance->fields, "RB right"));
+        const auto file = std::filesystem::path(folder) / (std::to_string(width) + " " + what + ".png");
+        save(file, picture<rpix>(instance->fields, "RB right"));
       }
     }
   };

@@ -145,23 +145,26 @@ bool is_sound(const uint8_t* row, const block_size& size, int y, int z, std::vec
 depth_leaps find_leaps(const depth_key& of) {
   const block_size bricks = of.size.in_bricks();
   leap_table result = {bricks, std::vector<uint8_t>(bricks.count())};
-  std::atomic<bool> sound = true;
+  std::atomic<bool> sound = true, any = false;
   each_brick_row(bricks, [&](int y, int z, size_t brick) {
     if (!sound) return;
     std::vector<uint8_t> least(of.size.width, 255), around(of.size.width + 2);
+    uint8_t some = 0;
     each_voxel_row(of.depth.data, of.size, y, z, 0, [&](const uint8_t* row, int voxel_y, int voxel_z) {
-      for (size_t x = 0; x < least.size(); ++x) least[x] = std::min(least[x], row[x]);
+      for (size_t x = 0; x < least.size(); ++x) {
+        least[x] = std::min(least[x], row[x]);
+        some |= row[x];
+      }
       if (!is_sound(row, of.size, voxel_y, voxel_z, &around)) sound = false;
     });
+    if (some) any = true;
     for (size_t x = 0; x < least.size(); x += brick_edge) {
       result.values[brick + (x >> brick_bits)] =
           *std::min_element(least.begin() + x, least.begin() + std::min(x + brick_edge, least.size()));
     }
   });
-  if (!sound || std::ranges::all_of(result.values, [](uint8_t steps) { return steps == 0; })) {
-    result.values.clear();
-  }
-  return {sound, std::move(result)};
+  if (!any || !sound) result.values.clear();
+  return {any, std::move(result)};
 }
 
 }  // namespace

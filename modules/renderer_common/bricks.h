@@ -81,7 +81,8 @@ leap_table leaps_around(const brick_ranges& ranges, Shows&& shows) {
 
 // By a "Depth" field.
 struct depth_leaps {
-  bool sound = true;  // no distance passes over a 0; otherwise rays have to go by each voxel's own
-  leap_table steps;   // empty when there are none
+  bool any = false;  // a field of zeros says nothing
+  // Empty when a distance passes over a 0: rays then have to go by each voxel's own.
+  leap_table steps;
 };
 const depth_leaps& leaps_by_depth(const stamped_block<uint8_t>& depth, const block_size& size);

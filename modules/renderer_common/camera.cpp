@@ -23,8 +23,8 @@ camera::camera(const scene& what, const eye& from) : scene_(what), geometry_(wha
   turned_right_ = map.turn(std::cos(a) * where.vright - std::sin(a) * where.vdir);
   position = map(where.vpos + from.offset);
 
-  const auto along_axis = [&](int axis) {
-    const vector3 out = vector_of(map.matrix + 3 * axis);
+  const auto along_axis = [&](size_t axis) {
+    const vector3 out = vector_of(&map.matrix[3 * axis]);
     return dot(out, where.vdir) / dot(out, out);
   };
   depth_of_step = {along_axis(0), along_axis(1), along_axis(2)};
@@ -39,15 +39,16 @@ camera::camera(const scene& what, const eye& from) : scene_(what), geometry_(wha
     pixel_y_ = angular * where.aspect.y;
   }
   column_step_ = pixel_x_ * turned_right_;
-  middle_x_ = where.width / 2 + from.shift;
-  middle_y_ = where.height / 2;
+  middle_column_ = where.width / 2;
+  middle_row_ = where.height / 2;
+  middle_x_ = middle_column_ + from.shift;
 }
 
 camera::row camera::at(int number) const {
   row result;
   result.from_ = this;
   result.number_ = number;
-  const double up = (number - middle_y_) * pixel_y_;
+  const double up = (number - middle_row_) * pixel_y_;
   if (geometry_ == SPHERIC || geometry_ == CYLINDRIC) {
     result.first_ = std::cos(up * degree) * turned_direction + std::sin(up * degree) * down;
   } else {
@@ -74,7 +75,7 @@ bool camera::row::start(int column, ray* result) const {
   vector3 direction = first_;
   result->origin = c.position;
   if (c.geometry_ == SPHERIC) {
-    const double a = (column - what.where->width / 2) * c.pixel_x_ * degree;
+    const double a = (column - c.middle_column_) * c.pixel_x_ * degree;
     direction = std::cos(a) * first_ + std::sin(a) * c.turned_right_;
   } else if (c.geometry_ == PARALLEL) {
     result->origin = c.position + first_ + (column + 1 - c.middle_x_) * c.column_step_;
@@ -115,10 +116,7 @@ void leap_together(const scene& what, std::span<ray> rays, const leap_rule& rule
       int distance = what.by_depth ? what.by_depth->at(each->position) : 0;
       if (distance <= rule.short_of) distance = what.depth[what.element(each->position)];
       const int steps = distance - rule.short_of;
-      if (steps <= 0 || distance > rule.farthest) {
-        what.fetch(each->position, each->step);
-        continue;
-      }
+      if (steps <= 0 || distance > rule.farthest) continue;
       each->position = moved(each->position, each->step, steps);
       each->leapt = true;
       moving[left] = each;

@@ -76,8 +76,8 @@ class camera {
   double pixel_x_, pixel_y_;  // size: world units at distance 1, or degrees
   vector3 column_step_;
   vector3 turned_right_;
-  double middle_x_;
-  int middle_y_;
+  int middle_column_, middle_row_;
+  double middle_x_;  // of the picture that is moved for an eye
 };
 
 // How far a position lies from the eye, along the view's direction: 24.8 fixed point, as pixels keep it.
@@ -89,8 +89,10 @@ class depth_gauge {
   int32_t operator()(const rvox& place) const {
     const int64_t depth =
         int64_t{place.x} * step_.x + int64_t{place.y} * step_.y + int64_t{place.z} * step_.z - eye_;
-    return static_cast<int32_t>(std::clamp<int64_t>(depth >> 24, INT_MIN, INT_MAX - 1));
+    return static_cast<int32_t>(std::clamp<int64_t>(depth >> 24, -INT_MAX, INT_MAX - 1));
   }
+  const rvox& step() const { return step_; }
+  int64_t eye() const { return eye_; }
 
  private:
   rvox step_;  // of one voxel along each axis, 16.16

@@ -1,12 +1,8 @@
 #include "modules/renderer_common/frame.h"
 
 #include <algorithm>
-#include <chrono>
 
-#include "core/global_state.h"
 #include "core/parallel.h"
-#include "gui/event_loop.h"
-#include "gui/waitbar.h"
 #include "processing/matrix.h"
 #include "view/transforms.h"
 #include "volume/field_access.h"
@@ -45,9 +41,9 @@ bool frame::find_volume() {
   instance_->vobject = get_volume_object_void(volume);
 
   ef_vector place = instance_->selectedpoint;
-  ef_vector_clip(&place, &volume->clip.min, &volume->clip.max);
-  place[0] = place[1] = place[2] = 0;
-  ef_vector_limit1(&place, &volume->size);
+  clip_box shown = {ef_vector_null, volume->size};
+  ef_clip_intersect(&shown, &volume->clip);
+  ef_vector_clip(&place, &shown.min, &shown.max);
   const auto find = [&](const char* name, int type, uint32_t* version) {
     const extrafield* const field = volume_getfield_renderer(name, type, where_, instance_, volume);
     if (field) *version = field->version;
@@ -76,6 +72,7 @@ void frame::clear() {
       rendervoxfield_fill_none(buffer);
     }
   }
+  std::ranges::fill(instance_->tiles, ~0U);
 }
 
 void frame::prepare() {
@@ -86,8 +83,9 @@ void frame::prepare() {
   scene_.overlay = ovllut_get(instance_);
   for (int i = 0; i < 3; ++i) {
     scene_.size[i] = volume.size[i];
-    scene_.min[i] = std::max({volume.clip.min[i], instance_->clip.min[i], 0});
-    scene_.max[i] = std::min({volume.clip.max[i], instance_->clip.max[i], volume.size[i], most_voxels});
+    scene_.min[i] = std::clamp(std::max(volume.clip.min[i], instance_->clip.min[i]), 0, most_voxels);
+    const int end = std::min({volume.clip.max[i], instance_->clip.max[i], volume.size[i], most_voxels});
+    scene_.max[i] = std::max(end, 0);
   }
   const auto fixed = [](const int* voxel) { return rvox{voxel[0] << 16, voxel[1] << 16, voxel[2] << 16}; };
   const int sizes[] = {std::max(scene_.max[0] - scene_.min[0], 0), std::max(scene_.max[1] - scene_.min[1], 0),
@@ -102,7 +100,7 @@ void frame::prepare() {
   if (scene_.depth) {
     const depth_leaps& leaps = leaps_by_depth({scene_.depth, depth_version_}, size());
     if (leaps.steps) scene_.by_depth = &leaps.steps;
-    looks_for_empty_parts_ = leaps.sound && !leaps.steps;
+    looks_for_empty_parts_ = !leaps.any;
   }
 }
 
@@ -116,7 +114,7 @@ eye frame::eye_at(int side) const {
           side * where_->stereo_comp * where_->width};
 }
 
-void frame::draw_rows(int side, const row_tracer& trace) {
+void frame::draw_rows(int side, frame_pace* pace, const row_tracer& trace) {
   const picture<rpix> pixels(instance_->fields, side > 0 ? "RB right" : "RB left");
   const picture<rvox> hits(instance_->fields, side > 0 ? "RV right" : "RV left");
   const int width = where_->width, height = where_->height;
@@ -127,23 +125,31 @@ void frame::draw_rows(int side, const row_tracer& trace) {
     if (where_->fastrender_x) step_x *= where_->fastrender_x;
     if (where_->fastrender_y) step_y *= where_->fastrender_y;
   }
+  // Where the workers' parts begin does not show: each begins with a row that is traced.
   constexpr int rows_together = 8;
   const int band = (rows_together + step_y - 1) / step_y * step_y;
-  parallel_bands(height, band, [&](int64_t first, int64_t end, int) {
-    for (int64_t y = first; y < end; y += step_y) {
-      rpix* const row = pixels.row(static_cast<int>(y));
-      rvox* const hit_row = hits.row(static_cast<int>(y));
+  parallel_bands(height, band, [&](int64_t first, int64_t end, int worker) {
+    for (int y = static_cast<int>(first); y < end;) {
+      const bool hurries = pace->hurries() && step_x < frame_pace::coarse_step;
+      const int across = hurries ? frame_pace::coarse_step : step_x;
+      const int down = std::min(hurries ? frame_pace::coarse_step : step_y, static_cast<int>(end) - y);
+      rpix* const row = pixels.row(y);
+      rvox* const hit_row = hits.row(y);
       std::fill_n(row, width, rpix_nopix);
       std::fill_n(hit_row, width, rvox_novox);
-      trace(static_cast<int>(y), step_x, row, hit_row);
-      for (int x = 0; step_x > 1 && x < width; ++x) {
-        row[x] = row[x - x % step_x];
-        hit_row[x] = hit_row[x - x % step_x];
+      trace(y, across, row, hit_row);
+      for (int x = 0; across > 1 && x < width; ++x) {
+        row[x] = row[x - x % across];
+        hit_row[x] = hit_row[x - x % across];
       }
-      for (int64_t copy = y + 1; copy < std::min(y + step_y, end); ++copy) {
-        std::copy_n(row, width, pixels.row(static_cast<int>(copy)));
-        std::copy_n(hit_row, width, hits.row(static_cast<int>(copy)));
+      for (int copy = 1; copy < down; ++copy) {
+        std::copy_n(row, width, pixels.row(y + copy));
+        std::copy_n(hit_row, width, hits.row(y + copy));
       }
+      pace->done(worker, down);
+      y += down;
     }
   });
+  std::ranges::fill(instance_->tiles, ~0U);
+  if (pace->hurries()) instance_->changed |= RENDERER_OWES_FULL;
 }

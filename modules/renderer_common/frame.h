@@ -15,11 +15,11 @@
 // A pixel depends neither on the number of workers nor on other pixels.
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <span>
 
 #include "modules/renderer_common/camera.h"
+#include "modules/renderer_common/pace.h"
 #include "modules/renderer_common/scene.h"
 
 class frame {
@@ -32,16 +32,18 @@ class frame {
   bool find_buffers();
   const scene& what() const { return scene_; }
   void ignore_depth() { scene_.depth = nullptr; }
+  void show_progress() { shows_progress_ = true; }  // once it takes long
 
   void clear();  // shows nothing
   template <class Kernel>
   void draw() {
     prepare();
+    frame_pace pace(where_, quality_, shows_progress_);
     for (int side = 1; side >= (where_->stereo_mode != 0 ? -1 : 1); side -= 2) {
       const camera rays(scene_, eye_at(side));
       Kernel kernel(scene_, rays);
       if (looks_for_empty_parts_) kernel.study(ranges());
-      draw_rows(side, [&](int number, int step, rpix* pixels, rvox* hits) {
+      draw_rows(side, &pace, [&](int number, int step, rpix* pixels, rvox* hits) {
         const camera::row row = rays.at(number);
         ray together[rays_together];
         for (int x = 0; x < scene_.where->width;) {
@@ -63,12 +65,14 @@ class frame {
   block_size size() const { return {scene_.size[0], scene_.size[1], scene_.size[2]}; }
   const brick_ranges& ranges() const;
   eye eye_at(int side) const;
-  void draw_rows(int side, const row_tracer& trace);  // 1: of the right eye, -1: of the left one
+  // 1: of the right eye, -1: of the left one.
+  void draw_rows(int side, frame_pace* pace, const row_tracer& trace);
 
   view* const where_;
   renderer* const instance_;
   const int quality_;
   scene scene_ = {};
+  bool shows_progress_ = false;
   bool looks_for_empty_parts_ = true;  // unless the distances are for that
   uint32_t norm_version_ = 0, class_version_ = 0, depth_version_ = 0;
 };

@@ -8,11 +8,11 @@
 //     uint32_t value(ptrdiff_t voxel) const;
 //     uint32_t value_at(const rvox& place) const;   // what surfaces are made of, between voxels
 //     double density(ptrdiff_t voxel) const;        // the same at a voxel
+//     clut_color packed_color(ptrdiff_t voxel) const;  // what the mode "RGB" shows
 //     // What can occur in a part of the volume.
 //     static value_span records(const brick_range& part);
 //     static value_span values(const brick_range& part);
 //     static value_span values_between(const brick_range& part);
-//     clut_color packed_color(ptrdiff_t voxel, bool inverted) const;
 //   };
 #pragma once
 

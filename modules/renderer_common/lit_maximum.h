@@ -78,21 +78,11 @@ class most_opaque_search {
   // Of the last voxel on the way that is visible at all.
   int32_t last_depth(const ray& start) const {
     const scene& what = shared_.what;
-    const rvox back = {-start.step.x, -start.step.y, -start.step.z};
-    const brick_exit exit(back);
-    int left = what.steps_inside(start.position, start.step);
-    rvox at = moved(start.position, start.step, left);
-    while (left >= 0) {
-      int steps = empty_.at(at);
-      if (steps > 0) {
-        steps = std::max(steps, exit.steps_from(at));
-      } else if (shared_.instance.classes[voxels_.record(what.element(at))].opacity != 0) {
+    const way_span way = what.way_through(empty_, start.position, start.step);
+    for (int i = way.first + way.steps; i-- > way.first;) {
+      const rvox at = moved(start.position, start.step, i);
+      if (shared_.instance.classes[voxels_.record(what.element(at))].opacity != 0)
         return shared_.depth_of(at);
-      } else {
-        steps = 1;
-      }
-      at = moved(at, back, steps);
-      left -= steps;
     }
     return no_depth;
   }

@@ -402,10 +402,10 @@ void lit_kernel<Voxels>::study(const brick_ranges& parts) {
   }
   empty_ = leaps_around(parts, [&](const brick_range& part) {
     const value_span values = between ? Voxels::values_between(part) : Voxels::values(part);
-    const auto [first, last] = std::minmax(what.columns[values.first], what.columns[values.last]);
+    const std::pair columns = std::minmax(what.columns[values.first], what.columns[values.last]);
     const value_span records = Voxels::records(part);
-    const auto shows = [&](const auto& count) { return count[last + 1] != count[first]; };
-    return std::any_of(&counts[records.first], &counts[records.last] + 1, shows);
+    return std::any_of(&counts[records.first], &counts[records.last] + 1,
+                       [&](const auto& count) { return count[columns.second + 1] != count[columns.first]; });
   });
 }
 

@@ -21,8 +21,8 @@
 template <class Strength>
 class column_maxima {
  public:
-  template <class Of>
-  explicit column_maxima(Of&& strength_of) {
+  template <class StrengthOf>
+  explicit column_maxima(StrengthOf strength_of) {
     for (int i = 0; i < 512; ++i) spans_[0][i] = strength_of(i);
     for (int level = 1; level < levels; ++level) {
       const int half = 1 << (level - 1);
@@ -32,7 +32,7 @@ class column_maxima {
     }
   }
   Strength between(int first, int last) const {
-    const int level = std::bit_width(static_cast<unsigned>(last - first + 1)) - 1;
+    const int level = std::bit_width(static_cast<unsigned>(last - first + 1) / 2);
     return larger(spans_[level][first], spans_[level][last + 1 - (1 << level)]);
   }
 

@@ -64,8 +64,8 @@ struct plain_scene {
     right = matrix_times(to_voxel, where->vright);
     turned_right = matrix_times(to_voxel, std::cos(a) * where->vright - std::sin(a) * where->vdir);
     down = matrix_times(to_voxel, where->vdown);
-    for (int i = 0; i < 3; ++i) {
-      const vector3 row = vector_of(to_voxel + 3 * i);
+    for (size_t i = 0; i < 3; ++i) {
+      const vector3 row = vector_of(&to_voxel[3 * i]);
       depth_step[i] = fixed16(dot(row, where->vdir) / dot(row, row));
     }
     eye_shift = side * where->stereo_comp * where->width;

@@ -59,6 +59,11 @@ class brick_exit {
   float inverse_[3];
 };
 
+// Steps of a ray.
+struct way_span {
+  int first, steps;
+};
+
 struct scene {
   const view* where;
   const renderer* instance;
@@ -93,16 +98,6 @@ struct scene {
     };
     return inner(p.x, size[0]) & inner(p.y, size[1]) & inner(p.z, size[2]);
   }
-  // Asks for the next voxels on a way before somebody waits for them.
-  void fetch(rvox at, const rvox& step) const {
-    for (int i = 0; i < 3; ++i, at = moved(at, step, 1)) {
-      const ptrdiff_t voxel = element(at);
-      __builtin_prefetch(norm + voxel);
-      __builtin_prefetch(depth + voxel);
-      __builtin_prefetch(classes + voxel);
-      __builtin_prefetch(classes + voxel + slice);
-    }
-  }
   // How many steps a ray can go from a position in the box without leaving it.
   int steps_inside(const rvox& p, const rvox& step) const {
     const auto along = [](int32_t place, int32_t speed, int32_t from, int32_t room) {
@@ -111,6 +106,24 @@ struct scene {
     };
     return std::min({along(p.x, step.x, corner.x, extent.x), along(p.y, step.y, corner.y, extent.y),
                      along(p.z, step.z, corner.z, extent.z)});
+  }
+  // What is left of a ray's way in the box without the empty parts at its ends.
+  way_span way_through(const leap_table& empty, const rvox& start, const rvox& step) const {
+    const auto leap = [&empty](rvox at, const rvox& way, int steps) {
+      const brick_exit exit(way);
+      int done = 0;
+      while (done < steps) {
+        const int leaps = empty.at(at);
+        if (leaps == 0) break;
+        const int next = std::max(leaps, exit.steps_from(at));
+        at = moved(at, way, next);
+        done += next;
+      }
+      return done;
+    };
+    const int steps = steps_inside(start, step) + 1, first = leap(start, step, steps);
+    if (first >= steps) return {0, 0};
+    return {first, steps - first - leap(moved(start, step, steps - 1), {-step.x, -step.y, -step.z}, steps)};
   }
   bool has_cuts() const {
     return std::ranges::any_of(cuts, [](const lamina_loccut& cut) { return cut != lamina_loccut{}; });

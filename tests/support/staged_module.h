@@ -15,8 +15,9 @@ class staged_module {
     while (!exists(folder / "stage") && folder.has_relative_path()) folder = folder.parent_path();
     const std::filesystem::path file = folder / "stage/lib/mirel/modules" / kind / (name + ".so");
     handle_ = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
-    if (!handle_ || call("_init") != 0)
-      throw std::runtime_error("cannot start " + file.string() + ": " + (handle_ ? "init" : dlerror()));
+    if (!handle_)
+      throw std::runtime_error(dlerror());  // NOLINT(concurrency-mt-unsafe): each thread has its own
+    if (call("_init") != 0) throw std::runtime_error(file.string() + " does not start");
   }
   ~staged_module() {
     call("_exit");

@@ -50,10 +50,11 @@ class tagged_voxels {
 opacity_test class_opacity(renderer* instance, const voxelfield& volume) {
   clut2d_reset(instance);
   const uint16_t* const columns = clut2d_get(instance);
-  const int half = instance->flags & RENDERER_INVPAL ? 256 : 0;
+  const size_t half = instance->flags & RENDERER_INVPAL ? 256 : 0;
   std::array<std::array<bool, 256>, 16> opaque;  // by tag and density
   for (int tag = 0; tag < 16; ++tag) {
-    const clut_color* const colors = instance->clut + 512 * (volume.classmap[tag] + half);
+    const size_t row = volume.classmap[tag] + half;
+    const clut_color* const colors = &instance->clut[512 * row];
     for (int density = 0; density < 256; ++density) {
       opaque[tag][density] = columns && colors[columns[density]].a > surface_alpha;
     }
@@ -81,6 +82,7 @@ void render_fs(view* where, renderer* instance, int quality) {
   if (!next.find_volume() || !next.find_buffers()) return;
   if (instance->flags & RENDERER_NOACCEL) next.ignore_depth();
   if (!next.what().classes || !next.what().norm) return next.clear();
+  next.show_progress();
   next.draw<class_kernel>();
 }
 

@@ -16,6 +16,8 @@ brick_table<clut_color> brightest_search::brightest(const brick_ranges& parts) {
   static constexpr clut_color black = {};
   const scene& what = shared_.what;
   std::vector<column_maxima<clut_color>> greys;
+  greys.reserve(slice_classes);
+  greys.reserve(slice_classes);
   for (int c = 0; c < slice_classes; ++c)
     greys.emplace_back([&](int column) { return what.color(c, column); });
   for (int c = 0; c < 256; ++c) {

@@ -9,20 +9,20 @@
 
 namespace {
 
-constexpr int all_light = 0x8000;            // what a ray has left at its start
 constexpr int no_light = 255;                // with that little left it is done
 constexpr uint32_t shows_thickness = 0x100;  // among the options of a class
 constexpr int most_interfaces = 256;         // that a ray is bent or reflected at
 
+// Channels of 16 bits, or sums of them. Factors are at most 65536.
 struct rgb {
-  int64_t r, g, b;
+  uint32_t r, g, b;
 };
 
 rgb rgb_of(const clut_color& color) { return {color.r, color.g, color.b}; }
-rgb scaled(const rgb& color, int64_t factor, int shift) {
+rgb scaled(const rgb& color, uint32_t factor, int shift) {
   return {color.r * factor >> shift, color.g * factor >> shift, color.b * factor >> shift};
 }
-uint16_t saturated(int64_t value) { return static_cast<uint16_t>(std::clamp<int64_t>(value, 0, 0xffff)); }
+uint16_t saturated(uint32_t value) { return static_cast<uint16_t>(std::min<uint32_t>(value, 0xffff)); }
 
 class raycast_ray {
  public:
@@ -82,8 +82,9 @@ class raycast_ray {
   // How deep the sample lies, and how bright it is there. False when the ray ends before it.
   bool measure() {
     depth_ = shared_.depth_of(at_);
-    brightness_ = std::min<int64_t>(65536 - (depth_ >> 8) * shared_.fading, 65536);
-    return depth_ <= shared_.depth_limit && brightness_ >= 0;
+    const int64_t faded = 65536 - (depth_ >> 8) * shared_.fading;
+    brightness_ = static_cast<uint32_t>(std::clamp<int64_t>(faded, 0, 65536));
+    return depth_ <= shared_.depth_limit && faded >= 0;
   }
 
   // ---- Before the first leap: the faces where the volume is cut open ----
@@ -147,15 +148,15 @@ class raycast_ray {
   }
 
   // The brighter, the more the surface turns away.
-  rgb edge(int64_t least) {
+  rgb edge(int least) {
     constexpr int32_t full = 1 << 28;
-    int64_t away = std::max(full - std::abs(facing()), 0) >> 12;
-    const int64_t floor = 5 * least - 25000;
+    int away = std::max(full - std::abs(facing()), 0) >> 12;
+    const int floor = 5 * least - 25000;
     if (floor > away) away = (away + floor) / 2;
-    away = std::min<int64_t>(away, 0xffff);
-    if (instance_.flags & RENDERER_SYMPAL) return {away, away, away};
+    const uint32_t grey = std::min(away, 0xffff);
+    if (instance_.flags & RENDERER_SYMPAL) return {grey, grey, grey};
     const int row = mapped_ + (instance_.flags & RENDERER_INVPAL ? 256 : 0);
-    const clut_color& color = what_.color(row, static_cast<int>(away >> 7));
+    const clut_color& color = what_.color(row, static_cast<int>(grey >> 7));
     alpha_ = color.a;
     return rgb_of(color);
   }
@@ -181,7 +182,7 @@ class raycast_ray {
   outcome composite(const clut_color& color, int weight, int rounding = 0) {
     alpha_ = color.a;
     const rgb faded = scaled(rgb_of(color), brightness_, 16);
-    const int64_t share = int64_t{left_ >> 7} * weight;
+    const uint32_t share = (left_ >> 7) * weight;
     brighten({faded.r * share / 25600, faded.g * share / 25600, faded.b * share / 25600});
     left_ -= (left_ * weight + rounding) / 100;
     pixel_.a = alpha_;
@@ -242,7 +243,7 @@ class raycast_ray {
     const clut_color& color = shaded(mapped_).color;
     const auto alpha = static_cast<uint16_t>(color.a * instance_.classes[mapped_].opacity >> 16);
     if (alpha == 0) return GO_ON;
-    const int64_t share = (int64_t{left_} * alpha >> 16) * brightness_ >> 16;
+    const uint32_t share = (static_cast<uint32_t>(left_) * alpha >> 16) * brightness_ >> 16;
     const rgb more = scaled(rgb_of(color), share, 15);
     put({pixel_.r + more.r, pixel_.g + more.g, pixel_.b + more.b});
     left_ = (0xffff - alpha) * left_ >> 16;
@@ -302,7 +303,7 @@ class raycast_ray {
 
   outcome all_edges() {
     const int64_t own = instance_.classes[mapped_].opacity;
-    const int64_t strength = std::clamp<int64_t>(own * instance_.opacity >> 14, 0, 0xffff);
+    const int strength = static_cast<int>(std::clamp<int64_t>(own * instance_.opacity >> 14, 0, 0xffff));
     brighten(scaled(scaled(edge(strength), strength, 16), brightness_, 16));
     pixel_.a = saturated(pixel_.a + alpha_);
     if (pixel_.depth == no_depth) {
@@ -338,17 +339,19 @@ class raycast_ray {
   }
 
   outcome weighted_by_grey() {
-    const uint32_t grey = std::clamp((value_ - shared_.grey_min) * 100 / shared_.grey_range, 0, 100);
-    const auto weight = static_cast<int>(grey * instance_.classes[mapped_].opacity >> 16);
+    const uint32_t percent = shared_.percent_of(value_);
+    const auto weight = static_cast<int>(percent * instance_.classes[mapped_].opacity >> 16);
     return weight == 0 ? GO_ON : composite(what_.color(mapped_, flat_column), weight, 99);
   }
 
-  outcome raw_values() { return show(scaled({class_, value_ & 0xff, value_ >> 8}, brightness_, 8)); }
+  outcome raw_values() {
+    return show(scaled({class_, value_ & 0xffU, uint32_t{value_} >> 8}, brightness_, 8));
+  }
 
   outcome normal_as_color() {
     const auto column = [this](int32_t component) {
       return static_cast<int>(
-          std::min<int64_t>(((component + 4096) * 8 * brightness_ >> 16) * 511 >> 16, 511));
+          std::min<int64_t>((int64_t{component + 4096} * 8 * brightness_ >> 16) * 511 >> 16, 511));
     };
     const int32_t* const normal = polartab[value_];
     return show({what_.color(class_, column(normal[0])).r, what_.color(class_, column(normal[1])).g,
@@ -407,9 +410,10 @@ class raycast_ray {
   rvox& hit_;
 
   // The current sample.
-  int class_ = 0, mapped_ = 0, value_ = 0;
+  uint16_t value_ = 0;
+  uint8_t class_ = 0, mapped_ = 0;
   int32_t depth_ = -1;
-  int64_t brightness_ = 65536;
+  uint32_t brightness_ = 65536;
 
   const leap_table& empty_;
   int known_steps_ = 0;      // until the ray comes to a brick that it knows nothing of
@@ -429,6 +433,10 @@ class raycast_ray {
 void raycast_kernel::study(const brick_ranges& parts) {
   if (brightest_search::serves(shared_)) {
     brightest_.emplace(shared_, parts);
+    return;
+  }
+  if (cloud_tracer::serves(shared_)) {
+    clouds_.emplace(shared_, parts);
     return;
   }
   const clut_class* const records = shared_.instance.classes;
@@ -451,6 +459,7 @@ void raycast_kernel::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const 
     for (const ray& each : rays) brightest_->trace(each, &pixels[each.column], &hits[each.column]);
     return;
   }
+  if (clouds_) return clouds_->trace(rays, pixels, hits);
   static constexpr decltype(&trace_ray<CAST_XYZ>) modes[] = {
       trace_ray<CAST_XYZ>, trace_ray<CAST_XYT>,  trace_ray<CAST_XYZT2>, trace_ray<CAST_SMN>,
       trace_ray<CAST_ZSH>, trace_ray<CAST_KES>,  trace_ray<CAST_KE>,    trace_ray<CAST_GRY>,

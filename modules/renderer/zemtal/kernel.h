@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "modules/renderer/zemtal/brightest.h"
+#include "modules/renderer/zemtal/clouds.h"
 #include "modules/renderer/zemtal/scene.h"
 
 class raycast_kernel {
@@ -15,5 +16,7 @@ class raycast_kernel {
  private:
   const raycast_scene shared_;
   leap_table empty_;  // around what is visible
+  // For modes in simple circumstances.
   std::optional<brightest_search> brightest_;
+  std::optional<cloud_tracer> clouds_;
 };

@@ -26,7 +26,7 @@ raycast_scene::raycast_scene(const scene& the_scene, const camera& from)
   grey_min = raw(instance.gwindow.min);
   grey_range = raw(instance.gwindow.max) - grey_min;
   if (grey_range == 0) grey_range = 1;
-  const int64_t farthest = farthest_depth(what, gauge_);
+  farthest = farthest_depth(what, gauge_);
   reaches_all = farthest <= depth_limit && (farthest >> 8) * fading <= 65536;
 }
 
@@ -36,7 +36,9 @@ rvox raycast_scene::light_for(const ray& start) const {
     return {fixed(view_.forward.x), fixed(view_.forward.y), fixed(view_.forward.z)};
   }
   const vector3 light = light_of_ray(instance.lightmode, start.direction, view_);
-  return to_fixed(instance.lightmode == LIGHT_FLAT_TOP ? 0.85 * light : normalized(light));
+  const vector3 dimmed = 0.85 * light;
+  const bool usual = length(dimmed) < 2;  // or its products with normals would not fit
+  return to_fixed(instance.lightmode == LIGHT_FLAT_TOP && usual ? dimmed : normalized(light));
 }
 
 int32_t raycast_scene::depth_of(const rvox& place) const { return std::abs(gauge_(whole(place))); }

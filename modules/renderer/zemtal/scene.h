@@ -29,6 +29,7 @@ enum raycast_mode : int {
 };
 extern const char* const raycast_modes[];  // their names
 
+constexpr int all_light = 0x8000;                         // what a ray has left at its start
 constexpr int slice_classes = 32;                         // the first ones show grey values
 constexpr int flat_column = 448, thickness_column = 384;  // of the colour table
 inline bool is_opaque(const clut_class& record) { return record.opacity > 0x7fff; }
@@ -42,6 +43,9 @@ struct raycast_scene {
   int32_t depth_of(const rvox& place) const;
   // In a row of the colour table, or the one that a mark of the value asks for.
   const clut_color& grey_color(int row, int value) const;
+  // Of the grey window.
+  int percent_of(int value) const { return std::clamp((value - grey_min) * 100 / grey_range, 0, 100); }
+  const depth_gauge& gauge() const { return gauge_; }
   // A voxel from which rays leap on is no surface: where the volume is cut through it, its grey value shows.
   // False when it is not to be seen.
   bool show_slice(const rvox& at, rpix* pixel, rvox* hit) const;
@@ -53,6 +57,7 @@ struct raycast_scene {
   int32_t grey_min, grey_range;  // the grey window in raw values
   // Does nothing in the volume lie so deep that rays end there?
   bool reaches_all = false;
+  int32_t farthest = 0;
 
  private:
   const depth_gauge gauge_;

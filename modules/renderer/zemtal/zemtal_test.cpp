@@ -8,6 +8,8 @@ namespace {
 constexpr const char* modes[] = {"XYZ", "XYT",  "XYZT2", "SMN", "ZSH", "KES",  "KE",  "GRY",
                                  "MIP", "MiIP", "VFG",   "RGB", "QRG", "REFR", "ZSH2"};
 
+int64_t whole_part(double value) { return static_cast<int64_t>(value); }
+
 struct cast_walk {
   const plain_scene& s;
   const renderer& r = *s.instance;
@@ -129,8 +131,7 @@ struct cast_walk {
     const double far = std::trunc((r.frontcut + r.maxdepth) * 256);
     const int64_t limit = far < INT_MAX ? static_cast<int64_t>(far) : INT_MAX;
     const int64_t fade_step = r.light ? 65536 / r.light : 65536;
-    int64_t gmin = static_cast<int64_t>(r.gwindow.min + 0.5),
-            gw = static_cast<int64_t>(r.gwindow.max + 0.5) - gmin;
+    int64_t gmin = whole_part(r.gwindow.min + 0.5), gw = whole_part(r.gwindow.max + 0.5) - gmin;
     if (const volume_metadata* const data = s.volume->metadata; data && data->hu_factor != 0) {
       gmin = std::llrint((r.gwindow.min - data->hu_offset) / data->hu_factor);
       gw = std::llrint((r.gwindow.max - data->hu_offset) / data->hu_factor) - gmin;
@@ -161,8 +162,8 @@ struct cast_walk {
           return;
         }
         moved = true;
-        int64_t parts256 = 256 * d;
-        if (r.finestep != 0 && d > 1) parts256 = 256 * (d - 1);
+        int64_t parts256 = int64_t{256} * d;
+        if (r.finestep != 0 && d > 1) parts256 = int64_t{256} * (d - 1);
         if (r.finestep != 0 && d == 1) {
           int64_t k = 255;
           const int32_t places[] = {p.x, p.y, p.z}, steps[] = {step.x, step.y, step.z};
@@ -285,7 +286,7 @@ struct cast_walk {
         } else if (mode == "QRG") {
           if (!cut()) {
             const auto column = [&](int i) {
-              return static_cast<int>(((((polartab[v][i] + 4096) * 8 * fade) >> 16) * 511) >> 16);
+              return static_cast<int>(((((polartab[v][i] + int64_t{4096}) * 8 * fade) >> 16) * 511) >> 16);
             };
             done = finish(s.color(c, column(0)).r, s.color(c, column(1)).g, s.color(c, column(2)).b);
           }
@@ -400,7 +401,7 @@ struct marked_world : view_world {
 TEST_CASE_FIXTURE(marked_world, "all modes of the ray caster draw what a plain walk sees") {
   constexpr uint32_t flag_sets[] = {0, RENDERER_SYMPAL, RENDERER_INVPAL, RENDERER_CUTBORDERS};
   instance->cutcolor.a = 0x8000;
-  for (const char* const leaps : {"none", "map", "random"}) {
+  for (const std::string leaps : {"none", "map", "random"}) {
     set_leaps(leaps);
     for (int mode = 0; mode < 16; ++mode) {
       for (const int finestep : {0, 1}) {
@@ -420,11 +421,10 @@ TEST_CASE_FIXTURE(marked_world, "all modes of the ray caster draw what a plain w
   }
 }
 
-TEST_CASE_FIXTURE(marked_world, "the brightest voxels are found without looking at all of them") {
+TEST_CASE_FIXTURE(marked_world, "maxima and clouds are drawn without looking at all voxels") {
   instance->gmark[1] = {1, 0};
   ovlclut_recalc(instance);
   set_leaps("none");
-  instance->rendermodenum = 8;
   constexpr vector3 sides[] = {{1, 0, 0}, {-0.1, -1, 0.2}, {0.3, 0.2, 3}, {-2, 1, -1}};
   for (const bool ramps : {false, true}) {
     for (int i = 0; ramps && i < 512 * 512; ++i) {
@@ -432,10 +432,14 @@ TEST_CASE_FIXTURE(marked_world, "the brightest voxels are found without looking 
       instance->clut[i] = {grey, grey, static_cast<uint16_t>(i / 512 * 128), 0xffff};
     }
     for (const vector3& side : sides) {
-      CAPTURE(ramps);
-      CAPTURE(side.x);
-      look_from(side, side.x > 0 ? 30 : 4);
-      CHECK(compare() > 0);
+      for (const int mode : {8, 10}) {
+        CAPTURE(ramps);
+        CAPTURE(side.x);
+        CAPTURE(mode);
+        instance->rendermodenum = mode;
+        look_from(side, side.x > 0 ? 30 : 4);
+        CHECK(compare() > 0);
+      }
     }
   }
 }
