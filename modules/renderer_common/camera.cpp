@@ -147,7 +147,8 @@ int32_t farthest_depth(const scene& what, const depth_gauge& depth_of) {
   int32_t farthest = 0;
   for (int corner = 0; corner < 8; ++corner) {
     const auto place = [&](int axis) { return (corner >> axis & 1 ? what.max[axis] : what.min[axis]) << 16; };
-    farthest = std::max(farthest, std::abs(depth_of({place(0), place(1), place(2)})));
+    const int32_t depth = depth_of({place(0), place(1), place(2)});
+    farthest = std::max({farthest, depth, depth == INT_MIN ? INT_MAX : -depth});
   }
   return farthest;
 }
