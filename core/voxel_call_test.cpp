@@ -43,7 +43,7 @@ TEST_CASE("what was written is marked as changed, however the command ends") {
         set_all(&row, &context, args.data());
         const auto voxels = volume.classes();
         const auto changed = std::count(voxels.data, voxels.data + voxels.size(), 1);
-        CHECK(changed >= 4 * 3 * 4);
+        CHECK(changed >= 4 * 3);  // slice 3 at least; the workers of others may not have begun
         CHECK(output.take() == "305 O.K. " + std::to_string(changed) + " voxels changed\n");
         if (global_config.threads < 2) CHECK(changed == 4 * 3 * 4);  // slices 0 to 3
       }
