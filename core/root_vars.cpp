@@ -212,9 +212,6 @@ varentry* view_vars_init() {
   }
   var_var_add_toscope_byref(rootscope, "context", VAR_SCOPEPTR, nullptr);
   global_functions_init();
-  // Arrays and views look there for their methods, whatever scripts delete.
-  var_hold(functions_array_entry);
-  var_hold(functions_view_entry);
 
   find_host_names();
   var_scope* global = var_add_struct(rootscope, "global")->as_scope();

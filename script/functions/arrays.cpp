@@ -140,5 +140,6 @@ varentry* functions_array_entry = nullptr;
 
 varentry* functions_array_init(var_scope* func) {
   functions_array_entry = var_add_struct(func, "arrays");
+  var_hold(functions_array_entry);  // arrays find their methods there, whatever scripts delete
   return add_functions(functions_array_entry->as_scope(), rows);
 }

@@ -55,6 +55,7 @@ static const function_row view_rows[] = {
 
 varentry* functions_view_init(var_scope* func) {
   functions_view_entry = var_add_struct(func, "view");
+  var_hold(functions_view_entry);  // as do views
   return add_functions(functions_view_entry->as_scope(), view_rows);
 }
 
