@@ -12,6 +12,9 @@ inline sample_opacity larger(sample_opacity a, sample_opacity b) { return {std::
 inline sample_opacity part_of(sample_opacity a, int part, int whole) {
   return {static_cast<uint16_t>(a.value * part / whole)};
 }
+inline sample_opacity just_below(sample_opacity a) {
+  return {static_cast<uint16_t>(a.value - (a.value > 0))};
+}
 
 template <class Voxels>
 class most_opaque_search {
@@ -33,27 +36,40 @@ class most_opaque_search {
                              [](const clut_class& record) { return record.opacity != 0; });
         })) {}
 
-  void trace(const ray& start, rpix* pixel, rvox* hit) const {
-    const scene& what = shared_.what;
-    sample_opacity found;
-    search_.walk(what, start, found, [&](const rvox& at) {
-      const ptrdiff_t voxel = what.element(at);
-      const int record = voxels_.record(voxel);
-      if (shared_.instance.classes[record].opacity == 0) return;
-      const int row = shared_.row_of(record);
-      const uint32_t value = shared_.instance.finestep ? voxels_.value_at(at) : voxels_.value(voxel);
-      const clut_color& color = what.color(row, what.columns[value]);
-      const uint32_t opacity = shared_.instance.classes[row].opacity;
-      const sample_opacity own = {static_cast<uint16_t>(color.a * opacity >> 16)};
-      if (!exceeds(own, found)) return;
-      found = own;
-      *hit = at;
-      *pixel = {color.r, color.g, color.b, shown_alpha(all_light - static_cast<int>(opacity / 2)), 0};
-    });
-    pixel->depth = last_depth(start);
+  void trace(std::span<const ray> rays, rpix* pixels, rvox* hits) const {
+    rvox place = rvox_novox;  // neighbours often see the same thing
+    for (const ray& each : rays) {
+      rpix* const pixel = &pixels[each.column];
+      place = search_.find(
+          shared_.what, each, place, [this](const rvox& at) { return look(at).strength; },
+          [](const rvox&, int count, sample_opacity) { return (1U << count) - 1; });
+      if (place != rvox_novox) {
+        const auto [color, opacity, strength] = look(place);
+        *pixel = {color.r, color.g, color.b, shown_alpha(all_light - static_cast<int>(opacity / 2)), 0};
+        hits[each.column] = place;
+      }
+      pixel->depth = last_depth(each);
+    }
   }
 
  private:
+  struct sample {
+    clut_color color;
+    uint32_t opacity;  // of its class
+    sample_opacity strength;
+  };
+  sample look(const rvox& at) const {
+    const scene& what = shared_.what;
+    const ptrdiff_t voxel = what.element(at);
+    const int record = voxels_.record(voxel);
+    if (shared_.instance.classes[record].opacity == 0) return {};
+    const int row = shared_.row_of(record);
+    const uint32_t value = shared_.instance.finestep ? voxels_.value_at(at) : voxels_.value(voxel);
+    const clut_color& color = what.color(row, what.columns[value]);
+    const uint32_t opacity = shared_.instance.classes[row].opacity;
+    return {color, opacity, {static_cast<uint16_t>(color.a * opacity >> 16)}};
+  }
+
   brick_table<sample_opacity> strongest(const brick_ranges& parts) const {
     const scene& what = shared_.what;
     std::vector<column_maxima<sample_opacity>> rows;

@@ -439,13 +439,7 @@ void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) co
   }
   rays = rays.first(count);
   if (what.depth) leap_together(what, rays, {.farthest = Voxels::farthest_leap});
-  for (const ray& each : rays) {
-    rpix* const pixel = &pixels[each.column];
-    rvox* const hit = &hits[each.column];
-    if (most_opaque_) {
-      most_opaque_->trace(each, pixel, hit);
-    } else {
-      trace_one(shared_, voxels_, empty_, each, pixel, hit);
-    }
-  }
+  if (most_opaque_) return most_opaque_->trace(rays, pixels, hits);
+  for (const ray& each : rays)
+    trace_one(shared_, voxels_, empty_, each, &pixels[each.column], &hits[each.column]);
 }

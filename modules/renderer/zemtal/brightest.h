@@ -1,6 +1,9 @@
 // The mode "MIP" where nothing but the colours of voxels decides.
 #pragma once
 
+#include <array>
+#include <span>
+
 #include "modules/renderer/zemtal/scene.h"
 #include "modules/renderer_common/maximum_search.h"
 
@@ -14,24 +17,23 @@ inline clut_color part_of(const clut_color& color, int part, int whole) {
   const auto channel = [=](uint16_t value) { return static_cast<uint16_t>(value * part / whole); };
   return {channel(color.r), channel(color.g), channel(color.b), 0};
 }
+inline clut_color just_below(const clut_color& color) {
+  const auto channel = [](uint16_t value) { return static_cast<uint16_t>(value - (value > 0)); };
+  return {channel(color.r), channel(color.g), channel(color.b), 0};
+}
 
 class brightest_search {
  public:
   static bool serves(const raycast_scene& shared);
 
   brightest_search(const raycast_scene& shared, const brick_ranges& parts);
-  void trace(const ray& start, rpix* pixel, rvox* hit) const;
+  void trace(std::span<const ray> rays, rpix* pixels, rvox* hits) const;
 
  private:
   brick_table<clut_color> brightest(const brick_ranges& parts);
 
-  // What a class shows: a colour by grey value, or always the first one.
-  struct class_look {
-    const clut_color* colors;
-    uint16_t columns;  // a mask
-  };
-
   const raycast_scene& shared_;
-  class_look looks_[256];
+  // What voxels show: black where rays pass over them.
+  std::array<clut_color, slice_classes * 512 + 256> colors_;
   maximum_search<clut_color> search_;
 };

@@ -455,10 +455,7 @@ template <int Mode>
 }
 
 void raycast_kernel::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const {
-  if (brightest_) {
-    for (const ray& each : rays) brightest_->trace(each, &pixels[each.column], &hits[each.column]);
-    return;
-  }
+  if (brightest_) return brightest_->trace(rays, pixels, hits);
   if (clouds_) return clouds_->trace(rays, pixels, hits);
   static constexpr decltype(&trace_ray<CAST_XYZ>) modes[] = {
       trace_ray<CAST_XYZ>, trace_ray<CAST_XYT>,  trace_ray<CAST_XYZT2>, trace_ray<CAST_SMN>,

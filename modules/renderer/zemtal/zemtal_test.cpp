@@ -2,6 +2,7 @@
 #include <set>
 
 #include "modules/renderer_common/plain_rays_testing.h"
+#include "volume/volume_list.h"
 
 namespace {
 
@@ -422,8 +423,7 @@ TEST_CASE_FIXTURE(marked_world, "all modes of the ray caster draw what a plain w
 }
 
 TEST_CASE_FIXTURE(marked_world, "maxima and clouds are drawn without looking at all voxels") {
-  instance->gmark[1] = {1, 0};
-  ovlclut_recalc(instance);
+  std::fill_n(ovllut_get(instance), 65536, 0xff);
   set_leaps("none");
   constexpr vector3 sides[] = {{1, 0, 0}, {-0.1, -1, 0.2}, {0.3, 0.2, 3}, {-2, 1, -1}};
   for (const bool ramps : {false, true}) {
@@ -441,6 +441,26 @@ TEST_CASE_FIXTURE(marked_world, "maxima and clouds are drawn without looking at 
         CHECK(compare() > 0);
       }
     }
+  }
+}
+
+TEST_CASE_FIXTURE(marked_world, "a maximum that loses in two channels gives way to what is weak") {
+  volume = make_volume("row", sizes(96, 9, 9));
+  voxelfield_set_by_vf(volume);
+  set_leaps("none");
+  std::fill_n(ovllut_get(instance), 65536, 0xff);
+  const auto classes = volume_block<uint8_t>(volume, "Class");
+  constexpr clut_color colors[] = {
+      {50000, 50000, 50000, 1}, {51000, 0, 0, 2}, {0, 0, 0, 3}, {100, 20000, 100, 4}};
+  for (int c = 0; c < 4; ++c) {
+    instance->classes[c].opacity = 0xffff;
+    std::fill_n(&instance->clut[512 * c], 512, colors[c]);
+  }
+  for (size_t i = 0; i < classes.size(); ++i) classes.data[i] = static_cast<uint8_t>(i % 96 / 24);
+  instance->rendermodenum = 8;
+  for (const double side : {-1, 1}) {
+    look_from({side, 0.1, 0.05}, 80);
+    CHECK(compare() > 0);
   }
 }
 
