@@ -72,9 +72,13 @@ struct column_range {
     std::ranges::fill(max, 0);
   }
   void add(const T* row) {
-    for (size_t x = 0; x < min.size(); ++x) {
-      min[x] = std::min(min[x], row[x]);
-      max[x] = std::max(max[x], row[x]);
+    // A byte may change anything, even the vectors, unless the compiler is told.
+    const size_t width = min.size();
+    T* const __restrict low = min.data();
+    T* const __restrict high = max.data();
+    for (size_t x = 0; x < width; ++x) {
+      low[x] = std::min(low[x], row[x]);
+      high[x] = std::max(high[x], row[x]);
     }
   }
   void get(int brick, T* low, T* high) const {
@@ -142,6 +146,16 @@ bool is_sound(const uint8_t* row, const block_size& size, int y, int z, std::vec
   return !wrong;
 }
 
+// Takes what a row has less of into `least`. Returns the largest of the row.
+uint8_t lower_to(const uint8_t* row, size_t width, uint8_t* __restrict least) {
+  uint8_t most = 0;
+  for (size_t x = 0; x < width; ++x) {
+    least[x] = std::min(least[x], row[x]);
+    most = std::max(most, row[x]);
+  }
+  return most;
+}
+
 depth_leaps find_leaps(const depth_key& of) {
   const block_size bricks = of.size.in_bricks();
   leap_table result = {bricks, std::vector<uint8_t>(bricks.count())};
@@ -149,15 +163,12 @@ depth_leaps find_leaps(const depth_key& of) {
   each_brick_row(bricks, [&](int y, int z, size_t brick) {
     if (!sound) return;
     std::vector<uint8_t> least(of.size.width, 255), around(of.size.width + 2);
-    uint8_t some = 0;
     each_voxel_row(of.depth.data, of.size, y, z, 0, [&](const uint8_t* row, int voxel_y, int voxel_z) {
-      for (size_t x = 0; x < least.size(); ++x) {
-        least[x] = std::min(least[x], row[x]);
-        some |= row[x];
-      }
-      if (!is_sound(row, of.size, voxel_y, voxel_z, &around)) sound = false;
+      const uint8_t most = lower_to(row, of.size.width, least.data());
+      if (most > 0) any = true;
+      // Marks that are not distances yet pass over nothing.
+      if (most > 1 && !is_sound(row, of.size, voxel_y, voxel_z, &around)) sound = false;
     });
-    if (some) any = true;
     for (size_t x = 0; x < least.size(); x += brick_edge) {
       result.values[brick + (x >> brick_bits)] =
           *std::min_element(least.begin() + x, least.begin() + std::min(x + brick_edge, least.size()));
