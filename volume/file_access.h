@@ -101,6 +101,9 @@ ZT_API int write_comment_maxlen(FILE* stream, int maximum, const char* prefix, c
 ZT_API char* fgets_killcrnl(char* buffer, int size, FILE* stream);
 ZT_API char* fgets_nocomment_killcrnl(char* buffer, int size, FILE* stream);          // no "#" lines
 ZT_API char* fgets_nocomment_noempty_killcrnl(char* buffer, int size, FILE* stream);  // no empty ones either
+// The metadata of a PNM or 16HL picture: the comments in its header that have a key, and its size. The stream
+// is left behind the header's size; without one the last line is missing.
+std::string pnm_comments(FILE* stream);
 
 // --- What is it?
 

@@ -61,11 +61,18 @@ std::string read_rest(FILE* stream) {
 
 std::string picture_comments(const std::string& path, resident_converter& dicom) {
   std::string comments;
-  if (getmagic(path.c_str()) == MAGIC_DICOM) {
+  int type = getmagic(path.c_str());
+  if (type == MAGIC_DICOM) {
     dicom.convert(path, comments);
     return comments;
   }
-  int type;
+  // A program for each of hundreds of headers would take far longer than the pictures themselves.
+  if (type == MAGIC_16HL || (type >= MAGIC_PBM && type <= MAGIC_PPM)) {
+    FILE* const picture = fopen(path.c_str(), "rbe");
+    if (picture) comments = pnm_comments(picture);
+    if (picture) fclose(picture);
+    return comments;
+  }
   FILE* const stream = open_picture_file_for_load_as_pnm(path.c_str(), &type, 1, -1);
   if (!stream) return comments;
   if (type == MAGIC_IMAGE_COMMENTS)
