@@ -11,6 +11,7 @@
 #include <dcmtk/dcmjpeg/djdecode.h>
 #include <dcmtk/dcmjpls/djdecode.h>
 #include <dcmtk/oflog/oflog.h>
+#include <malloc.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -80,6 +81,10 @@ void convert_input(const options& wanted) {
 }
 
 void convert_many(const options& wanted) {
+  // The pages of a picture are kept for the next one: new ones take far longer than all the rest.
+  constexpr int largest_picture = 32 << 20;
+  mallopt(M_MMAP_THRESHOLD, largest_picture);
+  mallopt(M_TRIM_THRESHOLD, 8 * largest_picture);
   char* name = nullptr;
   size_t capacity = 0;
   while (getdelim(&name, &capacity, 0, stdin) > 0) {
