@@ -14,11 +14,11 @@ namespace {
 
 using class_members = std::array<uint8_t, 256>;  // 1 for the classes that count
 
-// Neighbours often have the same value, and a counter takes a few cycles from one step to the next. So four
-// voxels in a row have counters of their own, and are counted when others follow.
-constexpr int turns = 4;
-using counters = uint32_t[turns][grey_values];
+using counters = uint32_t[grey_values];
 
+// Neighbours often have the same value, and a counter takes a few cycles from one step to the next. So four
+// voxels in a row are counted together, when others follow.
+constexpr int together = 4;
 struct four_voxels {
   uint64_t grey = 0;
   uint32_t classes = 0;
@@ -32,13 +32,13 @@ void count_voxels(std::span<const uint16_t> grey, const uint8_t* classes, const 
   four_voxels latest;
   uint32_t times = 0;
   const auto count_latest = [&] {
-    for (int i = 0; i < turns; ++i) {
+    for (int i = 0; i < together; ++i) {
       const uint32_t counted = HasClasses ? members[latest.classes >> 8 * i & 255] : 1;
-      counts[i][latest.grey >> 16 * i & 65535] += counted * times;
+      counts[latest.grey >> 16 * i & 65535] += counted * times;
     }
   };
   size_t at = 0;
-  for (; at + turns <= grey.size(); at += turns) {
+  for (; at + together <= grey.size(); at += together) {
     four_voxels now;
     std::memcpy(&now.grey, &grey[at], sizeof now.grey);
     if (HasClasses) std::memcpy(&now.classes, &classes[at], sizeof now.classes);
@@ -50,7 +50,7 @@ void count_voxels(std::span<const uint16_t> grey, const uint8_t* classes, const 
     ++times;
   }
   count_latest();
-  for (; at < grey.size(); ++at) counts[0][grey[at]] += HasClasses ? members[classes[at]] : 1;
+  for (; at < grey.size(); ++at) counts[grey[at]] += HasClasses ? members[classes[at]] : 1;
 }
 
 }  // namespace
@@ -64,7 +64,7 @@ void grey_histogram(const voxels<const uint16_t>& grey, const voxels<const uint8
   parallel_slabs(grey.depth, [&](int64_t first, int64_t last, int worker) {
     const scratch<counters> memory(1);
     counters& mine = memory[0];
-    std::fill_n(mine[0], turns * grey_values, 0);
+    std::ranges::fill(mine, 0);
     for (int z = static_cast<int>(first); z < last; ++z) {
       if (all) {
         count_voxels<false>(grey.slice(z), nullptr, members, mine);
@@ -74,8 +74,6 @@ void grey_histogram(const voxels<const uint16_t>& grey, const voxels<const uint8
       waitbarUpdate(worker, 1, 0);
     }
     const std::lock_guard guard(lock);
-    for (int value = 0; value < grey_values; ++value) {
-      for (const auto& turn : mine) counts[value] += turn[value];
-    }
+    for (int value = 0; value < grey_values; ++value) counts[value] += mine[value];
   });
 }
