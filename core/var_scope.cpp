@@ -179,6 +179,8 @@ static void discard(varentry* entry, var_scope** pending) {
     var_bind(entry, nullptr);
   } else if (entry->type == VAR_SCOPEPTR) {
     point_at_scope(entry, nullptr);
+  } else if (entry->flags & VAR_BORROWS_SCOPE) {
+    release_scope(entry->as_scope());
   } else if ((entry->type == VAR_STRUCT || entry->type == VAR_ARRAY) && entry->value) {
     entry->as_scope()->parent = *pending;
     *pending = entry->as_scope();

@@ -8,8 +8,10 @@
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/reply.h"
+#include "core/root_vars.h"
 #include "gui/event_loop.h"
 #include "net/server.h"
+#include "net/session.h"
 #include "view/render.h"
 
 constexpr int longest_turn = 256;  // lines, while others wait
@@ -53,6 +55,7 @@ int command_batch::run(cmd_context* context, std::string_view line) {
     tcp_sayerror(context, REPLY_ERROR, "Oversized command. Ignoring.");
     return 1;
   }
+  if (context->session) activeuser_set(context->session->user);  // others may have run in between
   char buffer[longest_command_line];  // the values that replace expressions need room
   memcpy(buffer, line.data(), line.size());
   buffer[line.size()] = 0;

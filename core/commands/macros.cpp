@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -11,6 +12,7 @@
 #include "core/reply.h"
 #include "core/results.h"
 #include "core/tokenise.h"
+#include "core/var_storage.h"
 #include "core/vars.h"
 #include "net/server.h"
 #include "script/expression.h"
@@ -61,6 +63,12 @@ int tcp_cmd_runmacro(cmdentry* row, cmd_context* context, char* args) {
   return tcp_cmd_runmacro_int(row, context, args);
 }
 
+static varentry* take_result(cmd_context* context) {
+  if (!*context->result_name) return nullptr;
+  varentry* old = var_var_find_link_inscope(context->scope, context->result_name);
+  return old ? var_take_fromscope(context->scope, old) : nullptr;
+}
+
 // Runs the function in a context of its own, with the arguments in `argv`. What they needed lives as long.
 static int call_function(command_call& call, const std::optional<std::string>& macro, const char* name) {
   cmd_context* context = call.context();
@@ -74,6 +82,9 @@ static int call_function(command_call& call, const std::optional<std::string>& m
   if (child.scope) var_list2argv(child.scope, name, arguments);
   var_list_free(arguments);
   if (!child.scope) return call.fail("Can't open variable scope.");
+  // "$n = CALL f($n)": the arguments are links to what the result replaces.
+  const std::unique_ptr<varentry, decltype(&varentry_destroy)> replaced(take_result(context),
+                                                                        varentry_destroy);
   rc_set_int(context, 0);
   return macro ? load_batch(macro->c_str(), name, &child) : load_batch_sd(context->script, name, &child);
 }
@@ -179,8 +190,13 @@ class parameter_reader {
       case VAR_ARRAY:
         if (argument->type == VAR_VOID)
           return type == VAR_STRUCT ? var_add_struct(scope, name) : var_add_array(scope, name);
-        return argument->has_scope() && argument->type != VAR_SCOPEPTR &&
-               var_var_add_toscope_byref(scope, name, type, argument->value);
+        if (!argument->has_scope() || argument->type == VAR_SCOPEPTR) return false;
+        if (varentry* e = var_var_add_toscope_byref(scope, name, type, argument->value)) {
+          e->flags |= VAR_BORROWS_SCOPE;
+          hold_scope(argument->as_scope());
+          return true;
+        }
+        return false;
       default:
         return false;
     }
