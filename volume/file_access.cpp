@@ -108,6 +108,13 @@ int create_part(const char* path, open_file* file) {
 
 }  // namespace
 
+int open_to_read(const char* path) {
+  // A named pipe without a writer is empty, instead of stopping everybody until one comes.
+  const int descriptor = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (descriptor >= 0) fcntl(descriptor, F_SETFL, 0);
+  return descriptor;
+}
+
 FILE* fileio_fopenloadfile(const char* path, int* piped) {
   const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
   return descriptor < 0 ? nullptr : open_stream(descriptor, path, false, piped, {});

@@ -62,6 +62,7 @@ constexpr char penlayer_signature[] = "PENLAYER1\n";
 // --- Files by name; ".gz" and ".bz2" at its end compress and decompress.
 
 // The flag tells whether a program stands between the stream and the file. Close with fileio_close.
+int open_to_read(const char* path);
 ZT_API FILE* fileio_fopenloadfile(const char* path, int* piped);
 // What is written takes the place of an older file when fileio_close returns 0; until then, and after any
 // failure, that file is untouched.

@@ -79,9 +79,18 @@ static void write_word(const char* word, char (&to)[Size]) {
   snprintf(to, Size, "%s", word);
 }
 
+// Six decimals, or more digits where these would lose the number.
+static std::string number_text(double number) {
+  std::string text = std::to_string(number);
+  if (std::fabs(std::strtod(text.c_str(), nullptr) - number) <= 1e-6 * std::fabs(number)) return text;
+  char precise[32];
+  snprintf(precise, sizeof precise, "%.12g", number);
+  return precise;
+}
+
 static std::string text_of(const char* separator, const double* numbers, int count) {
   std::string text;
-  for (int i = 0; i < count; ++i) text += (i > 0 ? separator : "") + std::to_string(numbers[i]);
+  for (int i = 0; i < count; ++i) text += (i > 0 ? separator : "") + number_text(numbers[i]);
   return text;
 }
 

@@ -26,8 +26,16 @@ voxelfield* voxel_make_matrix(voxelfield* v) {
 static constexpr double identity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 
 const double* volume_patient_axes(const voxelfield& volume) {
-  const bool from_dicom = *metadata_text(volume.metadata, "Dicom/(0020,0032)*");
-  return from_dicom && std::equal(identity, identity + 9, volume.turn) ? volume.orientation : volume.turn;
+  return *metadata_text(volume.metadata, "Dicom/(0020,0032)*") ? volume.orientation : volume.turn;
+}
+
+voxelfield* volume_turned(voxelfield* volume) {
+  double back[9], change[9], orientation[9];
+  for (int i = 0; i < 9; ++i) back[i] = volume->turn_cache[i % 3 * 3 + i / 3];
+  matrix_mult(3, 3, volume->turn, 3, 3, back, change);
+  matrix_mult(3, 3, change, 3, 3, volume->orientation, orientation);
+  std::copy_n(orientation, 9, volume->orientation);
+  return voxel_make_matrix(volume);
 }
 
 void voxel_turn_matrix_init(voxelfield* volume) {
@@ -82,7 +90,7 @@ void volume_turn_by(voxelfield* volume, const double* centre, const double* turn
   transform(inverse, from_origin, voxel);
   matrix_mult(3, 3, volume->turn, 3, 3, turn, turned);
   std::copy_n(turned, 9, volume->turn);
-  voxel_make_matrix(volume);
+  volume_turned(volume);
   transform(volume->v2w, voxel, moved);
   for (int i = 0; i < 3; ++i) volume->offset[i] = centre[i] - moved[i];
 }

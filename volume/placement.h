@@ -14,6 +14,8 @@ ZT_API int voxelfield_gettrans(const voxelfield* volume, const char* target, dou
 // The directions of the voxel axes in the patient, row by row, as other programs want them. DICOM slices lie
 // unturned in the world, whatever their orientation, until somebody turns them.
 const double* volume_patient_axes(const voxelfield& volume);
+// To call when the turn was changed: the orientation in the patient follows, and the matrices.
+voxelfield* volume_turned(voxelfield* volume);
 ZT_API int volume_checkclip(voxelfield* volume);
 ZT_API int voxelfield_checkphysicalsize(voxelfield* volume);
 ZT_API int volume_move(voxelfield* volume, const double* vector);

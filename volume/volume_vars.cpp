@@ -40,7 +40,7 @@ int check_scale(varentry*, const void* incoming) {
   return edge <= largest_length && edge >= 1 / largest_length ? 0 : 1;
 }
 
-void placement_written(varentry* entry) { voxel_make_matrix(owner_of(entry))->changed |= VOLUME_CHANGED; }
+void placement_written(varentry* entry) { volume_turned(owner_of(entry))->changed |= VOLUME_CHANGED; }
 
 void record_written(varentry* entry) { owner_of(entry)->changed |= VOLUME_CHANGED; }
 

@@ -82,7 +82,11 @@ grey_values::grey_values(std::span<uint8_t> numbers, number_type type, bool swap
     T lowest = std::numeric_limits<T>::max(), highest = std::numeric_limits<T>::lowest();
     for (const T number : numbers_of<T>(numbers_)) {
       if constexpr (std::is_floating_point_v<T>) {
-        if (!std::isfinite(number)) continue;
+        if (!std::isfinite(number)) {
+          lowest = std::min(lowest, T{0});  // what is no number becomes 0
+          highest = std::max(highest, T{0});
+          continue;
+        }
         whole &= number == std::floor(number);
       }
       lowest = std::min(lowest, number);
@@ -111,8 +115,9 @@ void grey_values::write_keys(volume_stream& volume, double slope, double interce
     volume.comment("Dicom/(0028,1053)RescaleSlope", {slope * factor_});
   }
   const double low = slope * lowest_ + intercept, high = slope * highest_ + intercept;
-  volume.comment("Dicom/(0028,1050)WindowCenter", {(low + high) / 2});
-  volume.comment("Dicom/(0028,1051)WindowWidth", {std::max(std::abs(high - low), 1.0)});
+  // A window reaches from centre - width / 2 to centre - 1 + width / 2.
+  volume.comment("Dicom/(0028,1050)WindowCenter", {(low + high + 1) / 2});
+  volume.comment("Dicom/(0028,1051)WindowWidth", {std::abs(high - low) + 1});
 }
 
 void grey_values::write_slices(volume_stream& volume) const {
@@ -132,7 +137,8 @@ void grey_values::write_slices(volume_stream& volume) const {
       } else {
         const double scale = factor_ > 0 ? 1 / factor_ : 0;
         for (size_t i = 0; i < grey.size(); ++i) {
-          const double value = (static_cast<double>(slice[i].value) - offset_) * scale + 0.5;
+          const auto number = static_cast<double>(slice[i].value);
+          const double value = ((std::isfinite(number) ? number : 0) - offset_) * scale + 0.5;
           grey[i] = value > 0 ? static_cast<uint16_t>(std::min(value, largest_grey)) : 0;  // 0 also for NaN
         }
       }

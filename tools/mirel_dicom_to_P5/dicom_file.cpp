@@ -142,9 +142,13 @@ void dicom_file::sort_frames() {
     DcmItem* const attributes = frames() > 1 ? frame_attributes(frame) : nullptr;
     double depth;
     if (!attributes || !frame_depth(*attributes, *dataset_, &depth)) return;
-    places.push_back({depth, 0, frame});
+    Uint32 moment = 0;
+    attributes->findAndGetUint32(DCM_TemporalPositionIndex, moment, 0, OFTrue);
+    places.push_back({depth, static_cast<int>(moment), frame});
   }
+  std::ranges::stable_sort(places, {}, &place::time);
   std::ranges::stable_sort(places, {}, &place::depth);
+  for (place& each : places) each.time = 0;
   constexpr double same = 0.001;  // mm
   int positions = 0, most_times = 0;
   for (size_t i = 0; i < places.size(); ++i) {
@@ -232,6 +236,16 @@ void dicom_file::read_colours(int frame, std::vector<uint8_t>& pixels) {
                              DicomImage::getString(image.getStatus()));
 }
 
+std::pair<double, double> dicom_file::scale(int frame) const {
+  double slope = 1, intercept = 0;
+  for (DcmItem* const item : {static_cast<DcmItem*>(dataset_), frame_attributes(order_.at(frame))}) {
+    if (!item) continue;
+    item->findAndGetFloat64(DCM_RescaleSlope, slope, 0, item != dataset_);
+    item->findAndGetFloat64(DCM_RescaleIntercept, intercept, 0, item != dataset_);
+  }
+  return {slope * (1 << shift_), intercept - slope * static_cast<double>(offset_)};
+}
+
 // --- The header.
 
 // The scale belongs to the grey values that we hand out, not to those that are stored.
@@ -256,6 +270,12 @@ void dicom_file::write_comments(FILE* output, bool stacked) {
   dataset_->findAndGetSequenceItem(DCM_SharedFunctionalGroupsSequence, groups);
   if (groups) collect(*groups, true, shared);
   describe_grey(shared, true);
+  // Doses say how far each frame lies from the first.
+  double first = 0, last = 0;
+  if (frames() > 1 && dataset_->findAndGetFloat64(DCM_GridFrameOffsetVector, first).good() &&
+      dataset_->findAndGetFloat64(DCM_GridFrameOffsetVector, last, frames() - 1).good())
+    shared[DCM_SpacingBetweenSlices] = {"Dicom/(0018,0088)SpacingBetweenSlices",
+                                        number_text(std::abs(last - first) / (frames() - 1))};
   if (colour_) shared[DCM_PhotometricInterpretation] = {"Dicom/(0028,0004)PhotometricInterpretation", "RGB"};
   for (const auto& [tag, known] : shared) write(known.key, known.value);
   write("Image/PNMSize", std::to_string(width_) + " " + std::to_string(height_));

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "tools/common/volume_stream.h"
@@ -30,6 +31,9 @@ class dicom_file {
 
   // One line per attribute. Those of single frames name their slice: as in sizes(), or all above each other.
   void write_comments(FILE* output, bool stacked);
+
+  // What the grey values of a frame mean: slope, intercept.
+  std::pair<double, double> scale(int frame) const;
 
   // Two bytes a pixel, or for colours three: red, green, blue.
   void read_frame(int frame, std::vector<uint16_t>& grey);

@@ -15,6 +15,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <memory>
 #include <stdexcept>
@@ -48,6 +50,20 @@ void write_picture(dicom_file& file, int frame, FILE* output) {
 void write_volume(dicom_file& file, FILE* output) {
   volume_stream volume(file.sizes(), output);
   file.write_comments(output, false);
+  // Frames may scale their values differently: one scale for all.
+  double lowest = HUGE_VAL, highest = -HUGE_VAL;
+  bool differ = false;
+  for (int frame = 0; frame < file.frames() && !file.colour(); ++frame) {
+    const auto [slope, intercept] = file.scale(frame);
+    differ |= file.scale(frame) != file.scale(0);
+    lowest = std::min({lowest, intercept, intercept + 65535 * slope});
+    highest = std::max({highest, intercept, intercept + 65535 * slope});
+  }
+  const double step = (highest - lowest) / 65535;
+  if (differ) {
+    volume.comment("**Dicom/(0028,1052)RescaleIntercept", {lowest});
+    volume.comment("**Dicom/(0028,1053)RescaleSlope", {step});
+  }
   std::vector<uint16_t> grey;
   std::vector<uint8_t> pixels;
   for (int frame = 0; frame < file.frames(); ++frame) {
@@ -56,6 +72,9 @@ void write_volume(dicom_file& file, FILE* output) {
       volume.colour_slice(pixels.data());
     } else {
       file.read_frame(frame, grey);
+      const auto [slope, intercept] = file.scale(frame);
+      for (size_t i = 0; i < grey.size() && differ; ++i)
+        grey[i] = static_cast<uint16_t>((grey[i] * slope + intercept - lowest) / step + 0.5);
       volume.slice(grey.data());
     }
   }
@@ -122,6 +141,7 @@ int main(int argc, char** argv) {
       if (option == 'f') wanted.many_files = true;
     }
     OFLog::configure(OFLogger::ERROR_LOG_LEVEL);
+    dcmEnableUnknownVRConversion.set(OFTrue);  // attributes that a program did not know on their way
     DcmRLEDecoderRegistration::registerCodecs();
     DJDecoderRegistration::registerCodecs();
     DJLSDecoderRegistration::registerCodecs();

@@ -23,7 +23,8 @@ struct nifti_header {
   int16_t slice_start = 0;
   float pixdim[8] = {};
   float vox_offset = 352;
-  char unused_3[36] = {};
+  float scl_slope = 0, scl_inter = 0;  // a slope of 0: the numbers are as they stand
+  char unused_3[28] = {};
   char descrip[80] = {};
   char aux_file[24] = {};
   int16_t qform_code = 0;
@@ -68,6 +69,10 @@ int voxel_save_grey_NIFTI(voxelfield* volume, const char* path) {
   for (int i = 0; i < 3; ++i) header.pixdim[i + 1] = static_cast<float>(volume->scale[i]);
   memcpy(header.descrip, volume->name, strnlen(volume->name, sizeof header.descrip));
   set_placement(&header, *volume);
+  if (voxel_hasHU(volume) && volume->type != VOL_RGB) {
+    header.scl_slope = static_cast<float>(volume->metadata->hu_factor);
+    header.scl_inter = static_cast<float>(volume->metadata->hu_offset);
+  }
 
   saved_file file(path);
   if (!file) return FILE_NOT_OPENED_TO_SAVE;

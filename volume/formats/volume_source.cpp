@@ -9,7 +9,7 @@
 
 volume_source::volume_source(const char* path, std::span<const converter> converters) {
   debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_DEBUG, "Trying to getmagic_open_compressed %s. ", path);
-  int data = convert_data(open(path, O_RDONLY | O_CLOEXEC), decompressors(), &stored_type_, &programs_);
+  int data = convert_data(open_to_read(path), decompressors(), &stored_type_, &programs_);
   debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_DEBUG, "Result: fd=%d, magic %d.\n", data, stored_type_);
   type_ = stored_type_;
   if (data >= 0 && !converters.empty()) data = convert_data(data, converters, &type_, &programs_);
