@@ -11,6 +11,7 @@
 #include "processing/grey_areas.h"
 #include "processing/voxel_areas.h"
 #include "processing/voxel_fill.h"
+#include "volume/volume_object.h"
 
 namespace {
 
@@ -78,7 +79,12 @@ int64_t fill_area(const voxel_block& block, const voxel_position& seed, uint32_t
 }
 
 int64_t fill_layers(voxel_call* call, size_t block, const voxel_position& seed, const fill_step& step,
-                    const fill_rules& rules) {
+                    const fill_rules& rules, bool* gone) {
+  const auto identity = [call] {
+    const auto* const object = call->volume()->object;
+    return object ? object->uid : MRguid_t{};
+  };
+  const MRguid_t id = identity();
   std::vector<voxel_block> blocks = call->blocks();
   const voxels<uint8_t> classes = blocks[block].classes;
   const size_t start = &classes(seed.x, seed.y, seed.z) - classes.data;
@@ -88,7 +94,10 @@ int64_t fill_layers(voxel_call* call, size_t block, const voxel_position& seed, 
   layers.start(seed);
   for (int layer = 0; layer != rules.steps; ++layer) {
     if (rules.visible) {
-      if (!call->show_work()) break;
+      if (!call->show_work() || identity() != id) {
+        *gone = true;
+        break;
+      }
       blocks = call->blocks();
       if (block >= blocks.size()) break;
     }
@@ -107,9 +116,10 @@ int64_t fill(voxel_call* call, const voxel_position& seed, uint32_t from, const 
   const fill_step step(*call->volume(), from, rules);
   const bool whole_area = rules.steps < 0 && !rules.spares_marked_greys && !rules.visible;
   int64_t count = 0;
-  for (size_t i = 0; i < call->blocks().size() && !operation_aborted(); ++i) {
+  bool gone = false;
+  for (size_t i = 0; !gone && i < call->blocks().size() && !operation_aborted(); ++i) {
     count += whole_area ? fill_area(call->blocks()[i], seed, from, rules.tolerance)
-                        : fill_layers(call, i, seed, step, rules);
+                        : fill_layers(call, i, seed, step, rules, &gone);
   }
   return count;
 }
