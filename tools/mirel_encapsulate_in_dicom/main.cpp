@@ -15,8 +15,8 @@ namespace {
 
 // Attributes that the new object shares with the pictures it was made from: patient and study.
 bool is_shared(std::string_view tag) {
-  constexpr std::string_view study[] = {"0008,0020", "0008,0030", "0008,0050", "0008,0090",
-                                        "0008,1030", "0020,000d", "0020,0010"};
+  constexpr std::string_view study[] = {"0008,0005", "0008,0020", "0008,0030", "0008,0050",
+                                        "0008,0090", "0008,1030", "0020,000d", "0020,0010"};
   return tag.starts_with("0010,") || std::ranges::find(study, tag) != std::end(study);
 }
 

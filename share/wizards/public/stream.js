@@ -52,19 +52,21 @@ export async function watch(address, show, lost) {
     const stop = new AbortController();
     const stopWhenHidden = () => document.hidden && stop.abort();
     document.addEventListener("visibilitychange", stopWhenHidden);
+    let answered = false;
     try {
       const reply = await fetch(address, {signal: stop.signal, cache: "no-store"});
       if (!reply.ok) throw new Error(reply.statusText);
+      answered = true;
       for await (const data of parts(reply)) {
         newest = data;
         showNewest();
       }
     } catch {
-      // The server has gone, or the page is hidden.
+      // The server has gone, a proxy has closed a quiet reply, or the page is hidden.
     }
     document.removeEventListener("visibilitychange", stopWhenHidden);
     if (!document.hidden) {
-      lost();
+      if (!answered) lost();
       await patience(1000);
     }
   }
