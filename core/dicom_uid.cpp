@@ -8,7 +8,6 @@
 #include <cstring>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "core/environment.h"
@@ -129,11 +128,8 @@ std::string uuid_decimal() {
 // The second, and a number that no other identifier of this host has in it.
 std::string next_stamp() {
   const std::lock_guard guard(uid_mutex);
-  time_t now = time(nullptr);
-  while (now == last_second && uids_in_second >= 65535) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    now = time(nullptr);
-  }
+  time_t now = std::max(time(nullptr), last_second);  // the clock may be set back
+  if (now == last_second && uids_in_second >= 65535) ++now;
   if (now != last_second) uids_in_second = 0;
   last_second = now;
   const uint64_t number = static_cast<uint64_t>(getpid()) << 16 | ++uids_in_second;

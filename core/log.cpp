@@ -236,17 +236,21 @@ void debug_vprintf(const cmd_context* context, int continuation, int subsystem, 
   va_copy(again, arguments);
   const int length = vsnprintf(buffer, sizeof buffer, format, arguments);
   std::string_view text(buffer, std::clamp<int>(length, 0, sizeof buffer - 1));
-  if (length >= static_cast<int>(sizeof buffer) && to_file) {
-    long_text.resize(length);
-    vsnprintf(long_text.data(), long_text.size() + 1, format, again);
-    text = long_text;
-  }
+  if (length >= static_cast<int>(sizeof buffer) && to_file) try {
+      long_text.resize(length);
+      vsnprintf(long_text.data(), long_text.size() + 1, format, again);
+      text = long_text;
+    } catch (const std::bad_alloc&) {  // its beginning will do
+    }
   va_end(again);
 
   timeval now;
   gettimeofday(&now, nullptr);
   if (to_ring) write_to_ring(continuation != 0, now, subsystem, severity, text);
-  if (to_file) write_to_file(context, continuation != 0, now, subsystem, severity, text);
+  if (to_file) try {
+      write_to_file(context, continuation != 0, now, subsystem, severity, text);
+    } catch (const std::bad_alloc&) {  // whoever reports a lack of memory must get through
+    }
 }
 
 void debug_printf(int subsystem, int severity, const char* format, ...) {

@@ -1,5 +1,6 @@
 #include "core/startup.h"
 
+#include <fcntl.h>
 #include <getopt.h>
 #include <libintl.h>
 #include <unistd.h>
@@ -122,6 +123,14 @@ bool apply(int letter, const char* argument, start_options* options) {
   }
 }
 
+// Else a volume's file or a client could get the number to which messages are written.
+void keep_standard_descriptors() {
+  int descriptor;
+  do descriptor = open("/dev/null", O_RDWR);
+  while (descriptor >= 0 && descriptor <= STDERR_FILENO);
+  if (descriptor >= 0) close(descriptor);
+}
+
 // Pictures are saved there, whoever starts the program.
 void make_picture_directory() {
   const int result = try_mkdir("pictures");
@@ -162,6 +171,7 @@ void run_batch(const std::string& command, cmd_context* outer) {
 }  // namespace
 
 void start_services(const char* program) {
+  keep_standard_descriptors();
   detect_installpath(program);
   debug_init();
   debug_set_file("");

@@ -4,6 +4,7 @@
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <sys/sendfile.h>
 #include <unistd.h>
 
@@ -32,7 +33,8 @@ constexpr size_t most_kept_capacity = 1 << 20;  // of an empty output buffer
 constexpr auto linger = 1s;                     // for what a client still sends when its connection is closed
 constexpr auto reply_patience = 2s;             // at exit, for the last replies
 constexpr auto longest_watch = 50us;
-constexpr auto stop_patience = 5s;  // then for connections that are busy
+constexpr int spare_descriptors = 64;  // for files, pipes and programs
+constexpr auto stop_patience = 5s;     // then for connections that are busy
 
 void close_socket(int& socket) {
   if (socket >= 0) close(socket);
@@ -199,13 +201,31 @@ void log_new_connection(const tcp_connection& connection) {
                known ? host : "Error", known ? port : "getnameinfo", connection.socket);
 }
 
+// Whoever connects, commands must still be able to open files.
+bool has_room(tcp_server& server) {
+  rlimit descriptors = {};
+  getrlimit(RLIMIT_NOFILE, &descriptors);
+  const std::lock_guard guard(server.mutex);
+  return static_cast<rlim_t>(server.threads) + spare_descriptors < descriptors.rlim_cur;
+}
+
+// The next client's socket, or -1. Takes nobody while there is no room: they wait in the queue.
+int accept_client(tcp_server& server, int listen_socket, sockaddr* peer, socklen_t* length) {
+  pollfd waiting = {listen_socket, POLLIN, 0};
+  poll(&waiting, 1, -1);
+  if (!(waiting.revents & POLLHUP) && !has_room(server)) {
+    errno = EMFILE;
+    return -1;
+  }
+  return accept4(listen_socket, peer, length, SOCK_CLOEXEC | SOCK_NONBLOCK);
+}
+
 void accept_connections(tcp_server* server, int listen_socket) {
   auto quiet_until = steady_clock::time_point();
   while (true) {
     sockaddr_storage peer = {};
     socklen_t length = sizeof peer;
-    int socket =
-        accept4(listen_socket, reinterpret_cast<sockaddr*>(&peer), &length, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    int socket = accept_client(*server, listen_socket, reinterpret_cast<sockaddr*>(&peer), &length);
     if (socket < 0) {
       const int error = errno;
       if (error == EINVAL || error == EBADF) return;  // shut down by tcp_exit
@@ -218,9 +238,16 @@ void accept_connections(tcp_server* server, int listen_socket) {
       std::this_thread::sleep_for(100ms);  // out of descriptors or memory: others have to end first
       continue;
     }
-    const int on = 1;
+    const int on = 1, idle = 60, interval = 10;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    tcp_connection* connection = tcp_newconnection(server, socket, CONN_HTTP);
+    setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);  // some clients vanish without a word
+    setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle);
+    setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &interval, sizeof interval);
+    tcp_connection* connection = nullptr;
+    try {
+      connection = tcp_newconnection(server, socket, CONN_HTTP);
+    } catch (const std::bad_alloc&) {  // as without descriptors
+    }
     if (!connection) {
       close_socket(socket);
       continue;
@@ -352,7 +379,7 @@ int tcp_spawn_handler(tcp_connection* connection) {
     std::thread(serve, connection).detach();
     ++server.threads;
     return 0;
-  } catch (const std::system_error& error) {
+  } catch (const std::exception& error) {
     connection->has_thread = false;
     debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: No thread for fd %d: %s.\n", connection->socket,
                  error.what());

@@ -116,8 +116,8 @@ def no_descriptors_left(server):
     line = server.line()
     pid = server.process.pid
     limits = resource.prlimit(pid, resource.RLIMIT_NOFILE)
-    resource.prlimit(pid, resource.RLIMIT_NOFILE, (40, limits[1]))
-    early = [connect(server) for _ in range(60)]
+    resource.prlimit(pid, resource.RLIMIT_NOFILE, (100, limits[1]))
+    early = [connect(server) for _ in range(60)]  # some descriptors are for commands
     late = connect(server)
     late.sendall(b"GET /NULL HTTP/1.1\r\n\r\n")
     wait_until(lambda: "Error accepting connection" in server.error_text(), "the limit is never reached")

@@ -22,8 +22,8 @@ volume_stream::volume_stream(std::vector<int64_t> sizes, FILE* output) : output_
   sizes.resize(std::max<size_t>(sizes.size(), 3), 1);
   if (sizes.size() > 7) throw std::runtime_error("more than seven dimensions");
   const size_t voxels = checked_count(sizes);
-  records_.resize(checked_count({sizes[0], sizes[1]}));
-  slices_ = voxels / records_.size();
+  slice_size_ = checked_count({sizes[0], sizes[1]});
+  slices_ = voxels / slice_size_;
 
   if (sizes.size() == 3)
     fprintf(output_, "3D32\n");
@@ -55,6 +55,7 @@ void volume_stream::placement(const double (&turn)[9], const double (&offset)[3]
 }
 
 void volume_stream::slice(const uint16_t* grey, const uint8_t* classes) {
+  records_.resize(slice_size_);  // now that there is one: headers promise much
   // Depth 0, since rays leap over other voxels; the class; then the grey value with its low byte first.
   if (classes) {
     for (size_t i = 0; i < records_.size(); ++i)
@@ -66,6 +67,7 @@ void volume_stream::slice(const uint16_t* grey, const uint8_t* classes) {
 }
 
 void volume_stream::colour_slice(const uint8_t* pixels) {
+  records_.resize(slice_size_);
   for (size_t i = 0; i < records_.size(); ++i) {
     const uint8_t* const pixel = pixels + 3 * i;
     records_[i] = uint32_t{pixel[0]} << 8 | pixel[1] << 16 | uint32_t{pixel[2]} << 24;

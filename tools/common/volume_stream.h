@@ -24,14 +24,14 @@ class volume_stream {
   // Red, green and blue bytes.
   void colour_slice(const uint8_t* pixels);
 
-  size_t slice_size() const { return records_.size(); }
+  size_t slice_size() const { return slice_size_; }
   size_t slices() const { return slices_; }
 
  private:
   void write_records();
 
   FILE* output_;
-  size_t slices_ = 1;
+  size_t slice_size_ = 0, slices_ = 1;
   bool in_header_ = true;
   std::vector<uint32_t> records_;
 };
