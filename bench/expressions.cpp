@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/identifiers.h"
-#include "core/vars.h"
-#include "script/expression.h"
-#include "script/functions.h"
+#include "language/vars.h"
+#include "language/expression.h"
+#include "language/functions.h"
 
 #ifdef HAVE_LUAJIT
 #include <lua.hpp>

@@ -12,7 +12,7 @@
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "core/parallel.h"
-#include "core/root_vars.h"
+#include "program/root_vars.h"
 #include "processing/grey_buffer.h"
 #include "processing/histogram.h"
 #include "processing/median.h"

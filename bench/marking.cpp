@@ -21,7 +21,7 @@
 #include <CImg.h>
 #endif
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/global_state.h"
 #include "tests/support/staged_module.h"
 #include "volume/sets.h"

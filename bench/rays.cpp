@@ -10,10 +10,10 @@
 #include <string>
 #include <vector>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
-#include "core/root_vars.h"
+#include "program/root_vars.h"
 #include "processing/distance.h"
 #include "tests/support/head_phantom.h"
 #include "tests/support/staged_module.h"

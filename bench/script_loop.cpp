@@ -5,14 +5,14 @@
 #include <fstream>
 #include <string>
 
-#include "core/command.h"
-#include "core/commands/table.h"
+#include "language/command.h"
+#include "commands/table.h"
 #include "core/identifiers.h"
 #include "core/lock.h"
 #include "core/timer.h"
-#include "core/vars.h"
-#include "script/functions.h"
-#include "script/script.h"
+#include "language/vars.h"
+#include "language/functions.h"
+#include "language/script.h"
 
 constexpr int rounds = 300000;
 

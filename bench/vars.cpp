@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/identifiers.h"
-#include "core/vars.h"
+#include "language/vars.h"
 
 static volatile int64_t sink;  // keeps results alive
 

@@ -13,9 +13,9 @@
 #include <string_view>
 #include <vector>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/environment.h"
-#include "script/script.h"
+#include "language/script.h"
 
 log_config MRDebugConfig;
 

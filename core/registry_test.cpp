@@ -5,7 +5,7 @@
 #include <functional>
 #include <string>
 
-#include "core/command.h"
+#include "language/command.h"
 
 namespace {
 

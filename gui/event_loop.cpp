@@ -11,21 +11,21 @@
 #include <string>
 #include <utility>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/log.h"
-#include "core/reply.h"
+#include "language/reply.h"
 #include "core/timer.h"
-#include "core/vars.h"
+#include "language/vars.h"
 #include "gui/input_events.h"
 #include "gui/window.h"
 #include "net/pictures.h"
 #include "net/server.h"
-#include "net/session.h"
+#include "language/session.h"
 #include "view/position_file.h"
 #include "view/render.h"
-#include "view/sync.h"
+#include "language/sync.h"
 #include "view/view.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "core/paths.h"
-#include "gui/colorframe.h"
+#include "images/colorframe.h"
 #include "platform/gii.h"
 #include "tests/support/temporary_file.h"
 #include "view/view.h"

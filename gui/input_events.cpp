@@ -5,13 +5,13 @@
 #include <mutex>
 #include <string>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/global_state.h"
 #include "core/log.h"
-#include "core/root_vars.h"
+#include "program/root_vars.h"
 #include "gui/event_loop.h"
 #include "gui/window.h"
-#include "net/session.h"
+#include "language/session.h"
 #include "view/view.h"
 
 uint32_t input_mouse_buttonmap[3] = {1, 3, 2};

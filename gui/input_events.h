@@ -7,7 +7,7 @@
 #include <cstdint>
 
 #include "core/export.h"
-#include "core/input_vars.h"
+#include "language/input_vars.h"
 #include "platform/gii.h"
 
 struct auth_session;

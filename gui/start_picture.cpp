@@ -4,9 +4,9 @@
 #include <string>
 
 #include "core/paths.h"
-#include "gui/colorframe.h"
+#include "images/colorframe.h"
 #include "gui/window.h"
-#include "volume/file_access.h"
+#include "core/file_access.h"
 
 static ggi_colorframe* read_picture(const std::string& path) {
   switch (path.empty() ? MAGIC_ERROR : getmagic(path.c_str())) {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/global_state.h"
-#include "gui/colorframe.h"
+#include "images/colorframe.h"
 #include "gui/font.h"
 #include "view/view.h"
 

@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/global_state.h"
-#include "core/input_vars.h"
+#include "language/input_vars.h"
 #include "core/paths.h"
 #include "gui/input_events.h"
 #include "platform/ggiwmh.h"

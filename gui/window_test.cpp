@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/global_state.h"
 #include "gui/event_loop.h"
 #include "gui/input_events.h"
-#include "net/session.h"
+#include "language/session.h"
 #include "view/view.h"
 
 namespace {

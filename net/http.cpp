@@ -10,12 +10,12 @@
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/log.h"
-#include "core/reply.h"
-#include "core/root_vars.h"
+#include "language/reply.h"
+#include "program/root_vars.h"
 #include "net/notify.h"
 #include "net/pictures.h"
 #include "net/server.h"
-#include "net/session.h"
+#include "language/session.h"
 
 constexpr size_t longest_header = 1 << 16;
 constexpr int64_t longest_body = 64 << 20;

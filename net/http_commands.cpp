@@ -3,10 +3,10 @@
 
 #include <string>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/lock.h"
 #include "core/log.h"
-#include "core/reply.h"
+#include "language/reply.h"
 #include "net/http.h"
 #include "net/run_line.h"
 #include "net/server.h"

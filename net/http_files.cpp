@@ -5,9 +5,9 @@
 
 #include "core/log.h"
 #include "core/paths.h"
-#include "core/reply.h"
+#include "language/reply.h"
 #include "net/http.h"
-#include "net/session.h"
+#include "language/session.h"
 
 static const char* mime_type(const std::string& path, std::string_view header) {
   static const struct {

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "core/global_state.h"
-#include "core/reply.h"
+#include "language/reply.h"
 #include "net/http.h"
 #include "net/server.h"
 

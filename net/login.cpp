@@ -1,9 +1,9 @@
 // "/Login/": how browsers get a session.
 #include "core/log.h"
-#include "core/reply.h"
+#include "language/reply.h"
 #include "net/http.h"
 #include "net/server.h"
-#include "net/session.h"
+#include "language/session.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 
 #include "core/log.h"
 #include "core/paths.h"
-#include "core/reply.h"
-#include "net/bell.h"
+#include "language/reply.h"
+#include "core/bell.h"
 #include "net/http.h"
 #include "net/server.h"
 #include "volume/extrafield.h"

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "gui/colorframe.h"
+#include "images/colorframe.h"
 #include "gui/event_loop.h"
 #include "gui/window.h"
 #include "net/http.h"

@@ -3,15 +3,15 @@
 #include <cstring>
 #include <ctime>
 
-#include "core/command.h"
-#include "core/command_line.h"
+#include "language/command.h"
+#include "language/command_line.h"
 #include "core/global_state.h"
 #include "core/lock.h"
-#include "core/reply.h"
-#include "core/root_vars.h"
+#include "language/reply.h"
+#include "program/root_vars.h"
 #include "gui/event_loop.h"
 #include "net/server.h"
-#include "net/session.h"
+#include "language/session.h"
 #include "view/render.h"
 
 constexpr int longest_turn = 256;  // lines, while others wait

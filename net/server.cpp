@@ -14,7 +14,7 @@
 #include <cstdio>
 #include <system_error>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/log.h"

@@ -18,7 +18,7 @@
 #include <vector>
 
 #include "core/export.h"
-#include "core/reply.h"
+#include "language/reply.h"
 
 struct cmd_context;
 struct tcp_connection;

@@ -10,7 +10,7 @@
 #include <string>
 
 #include "core/log.h"
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 
 using namespace std::chrono_literals;
 

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "core/log.h"
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "net/server.h"
 
 constexpr size_t longest_line = 10239;

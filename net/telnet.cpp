@@ -5,16 +5,16 @@
 #include <cstdio>
 #include <cstring>
 
-#include "core/command.h"
-#include "core/command_line.h"
+#include "language/command.h"
+#include "language/command_line.h"
 #include "core/lock.h"
 #include "core/log.h"
-#include "core/reply.h"
+#include "language/reply.h"
 #include "core/tokenise.h"
 #include "net/http.h"
 #include "net/run_line.h"
 #include "net/server.h"
-#include "net/session.h"
+#include "language/session.h"
 
 static const char welcome[] = "200 Welcome to Mirel. Authentication ok.\n";
 

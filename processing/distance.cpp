@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "core/parallel.h"
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "view/renderer.h"
 #include "volume/field_access.h"
 

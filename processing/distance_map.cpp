@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "core/parallel.h"
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "processing/distance.h"
 
 #undef HWY_TARGET_INCLUDE

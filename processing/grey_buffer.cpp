@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "core/parallel.h"
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"
 

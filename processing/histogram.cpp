@@ -7,7 +7,7 @@
 
 #include "core/big_memory.h"
 #include "core/parallel.h"
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "volume/sets.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <bit>
 #include <vector>
 
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "processing/mask_growth.cpp"

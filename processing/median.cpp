@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "processing/median_rows.h"
 #include "processing/sliding_median.h"
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/queue.h"
-#include "core/vars.h"
+#include "language/vars.h"
 #include "volume/field_testing.h"
 #include "volume/sets.h"
 

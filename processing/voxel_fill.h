@@ -15,7 +15,7 @@
 
 #include <vector>
 
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "volume/voxels.h"
 
 class voxel_fill {

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "volume/voxels.h"
 
 // Calls kernel(line, length) for each line, an array that it may change, and adds up what it returns. The

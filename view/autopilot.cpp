@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "core/var_fields.h"
+#include "language/var_fields.h"
 #include "view/view.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // The camera of a view: where it starts, how it stays orthonormal, and how views share it.
-#include "view/sync.h"
+#include "language/sync.h"
 #include "view/view.h"
 #include "volume/placement.h"
 

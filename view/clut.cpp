@@ -11,7 +11,7 @@
 
 #include "core/log.h"
 #include "view/renderer.h"
-#include "volume/file_access.h"
+#include "core/file_access.h"
 #include "volume/voxelfield.h"
 
 int32_t gammatable[65536];

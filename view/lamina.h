@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "core/export.h"
-#include "view/vectors.h"
+#include "core/vectors.h"
 
 struct renderer;
 struct view;

@@ -6,7 +6,7 @@
 #include <new>
 
 #include "core/paths.h"
-#include "processing/matrix.h"
+#include "core/matrix.h"
 #include "view/transforms.h"
 #include "view/view.h"
 #include "volume/linked_list.h"

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "core/export.h"
-#include "view/vectors.h"
+#include "core/vectors.h"
 
 struct view;
 

@@ -6,14 +6,14 @@
 #include <utility>
 #include <vector>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "core/log.h"
 #include "core/paths.h"
 #include "core/timer.h"
 #include "net/position_bus.h"
-#include "processing/matrix.h"
+#include "core/matrix.h"
 #include "view/autopilot.h"
 #include "view/position_file.h"
 #include "view/transforms.h"

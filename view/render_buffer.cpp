@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "core/parallel.h"
-#include "gui/colorframe.h"
+#include "images/colorframe.h"
 #include "volume/field_storage.h"
-#include "volume/file_access.h"
+#include "core/file_access.h"
 
 static_assert(sizeof(rpix) == 12 && sizeof(rvox) == 12);
 

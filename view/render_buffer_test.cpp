@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <string>
 
-#include "gui/colorframe.h"
+#include "images/colorframe.h"
 #include "tests/support/scratch_file.h"
 #include "volume/field_testing.h"
 

@@ -1,6 +1,6 @@
 #include <stdexcept>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/global_state.h"
 #include "view/render_testing.h"
 #include "volume/placement.h"

@@ -8,9 +8,9 @@
 #include <new>
 
 #include "core/big_memory.h"
-#include "core/command.h"
+#include "language/command.h"
 #include "core/paths.h"
-#include "view/sync.h"
+#include "language/sync.h"
 #include "view/view.h"
 #include "view/view_settings.h"
 #include "volume/voxelfield.h"

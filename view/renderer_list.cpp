@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "core/paths.h"
-#include "view/sync.h"
+#include "language/sync.h"
 #include "view/view.h"
 #include "volume/linked_list.h"
 #include "volume/voxelfield.h"

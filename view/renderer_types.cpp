@@ -4,7 +4,7 @@
 #include <cctype>
 #include <cstring>
 
-#include "core/reply.h"
+#include "language/reply.h"
 #include "view/renderer.h"
 
 resourcelist renderer_registry;

@@ -10,8 +10,8 @@
 #include <climits>
 #include <span>
 
-#include "core/var_fields.h"
-#include "view/vectors.h"
+#include "language/var_fields.h"
+#include "core/vectors.h"
 #include "volume/index_vector.h"
 
 enum setting_uses : uint32_t {

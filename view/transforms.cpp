@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "processing/matrix.h"
+#include "core/matrix.h"
 #include "view/view.h"
 #include "volume/placement.h"
 

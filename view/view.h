@@ -10,7 +10,7 @@
 #include "platform/ggi.h"
 #include "view/render_buffer.h"
 #include "view/renderer.h"
-#include "view/vectors.h"
+#include "core/vectors.h"
 #include "volume/attachments.h"
 #include "volume/index_vector.h"
 

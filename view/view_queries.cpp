@@ -5,7 +5,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "core/vars.h"
+#include "language/vars.h"
 #include "view/view.h"
 #include "volume/voxelfield.h"
 

@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <cstring>
 
-#include "script/functions.h"
-#include "view/sync.h"
+#include "language/functions.h"
+#include "language/sync.h"
 #include "view/view.h"
 
 static constexpr int32_t largest_size = ggi_largest_size;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "view/settings.h"
-#include "view/sync.h"
+#include "language/sync.h"
 
 struct renderer;
 struct view;

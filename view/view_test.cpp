@@ -8,7 +8,7 @@
 #include "core/paths.h"
 #include "gui/event_loop.h"
 #include "gui/window.h"
-#include "view/sync.h"
+#include "language/sync.h"
 #include "view/view_testing.h"
 #include "volume/placement.h"
 

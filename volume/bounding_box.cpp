@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "processing/matrix.h"
+#include "core/matrix.h"
 #include "view/view.h"
 #include "volume/placement.h"
 

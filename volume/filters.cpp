@@ -12,7 +12,7 @@
 #include "core/descriptor.h"
 #include "core/log.h"
 #include "core/paths.h"
-#include "volume/file_access.h"
+#include "core/file_access.h"
 
 namespace {
 

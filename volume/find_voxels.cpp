@@ -6,9 +6,9 @@
 #include <limits>
 #include <mutex>
 
-#include "core/command_line.h"
+#include "language/command_line.h"
 #include "core/parallel.h"
-#include "core/reply.h"
+#include "language/reply.h"
 #include "core/tokenise.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "core/paths.h"
-#include "processing/matrix.h"
+#include "core/matrix.h"
 #include "view/registration.h"
 #include "view/transforms.h"
 #include "view/view.h"

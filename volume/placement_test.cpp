@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "processing/matrix.h"
+#include "core/matrix.h"
 #include "view/registration.h"
 #include "view/view.h"
 #include "volume/volume_testing.h"

@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "core/big_memory.h"
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "volume/field_storage.h"
 #include "volume/placement.h"
 #include "volume/volume_list.h"

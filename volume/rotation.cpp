@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "processing/matrix.h"
+#include "core/matrix.h"
 #include "volume/placement.h"
 
 static constexpr double degree = M_PI / 180;

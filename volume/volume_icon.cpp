@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/paths.h"
-#include "gui/colorframe.h"
+#include "images/colorframe.h"
 #include "volume/field_access.h"
 #include "volume/volume_object.h"
 

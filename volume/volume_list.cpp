@@ -9,9 +9,9 @@
 
 #include "core/global_state.h"
 #include "core/paths.h"
-#include "view/sync.h"
+#include "language/sync.h"
 #include "volume/linked_list.h"
-#include "volume/volume_files.h"
+#include "files/volume_files.h"
 #include "volume/volume_names.h"
 #include "volume/volume_object.h"
 #include "volume/volume_vars.h"

@@ -1,7 +1,7 @@
 // Volumes as objects: scripts, widgets and renderers ask them for attributes and for an icon.
 #pragma once
 
-#include "core/object.h"
+#include "volume/object.h"
 #include "volume/voxelfield.h"
 
 class ZT_API_CLASS MirelVolume : public MirelObject {

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "core/paths.h"
-#include "core/var_fields.h"
-#include "core/vars.h"
+#include "language/var_fields.h"
+#include "language/vars.h"
 #include "volume/placement.h"
 
 namespace {

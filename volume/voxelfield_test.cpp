@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "core/global_state.h"
-#include "gui/colorframe.h"
+#include "images/colorframe.h"
 #include "volume/volume_object.h"
 #include "volume/volume_testing.h"
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "core/big_memory.h"
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "processing/distance.h"
 #include "volume/reshape.h"
 

@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "core/voxel_call.h"
+#include "commands/voxel_call.h"
 
 // Sets the bits of the voxels of a row that are opaque. The row begins at that element of the block's fields.
 using opacity_test = std::function<void(const voxel_block& block, size_t row, uint64_t* bits)>;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/parallel.h"
-#include "processing/matrix.h"
+#include "core/matrix.h"
 #include "view/transforms.h"
 #include "volume/field_access.h"
 #include "volume/placement.h"

@@ -1,7 +1,7 @@
 // Where the light comes from: with the ray, from beside the eye, or the same for all rays.
 #pragma once
 
-#include "view/vectors.h"
+#include "core/vectors.h"
 
 struct light_frame {
   vector3 right, down, forward;

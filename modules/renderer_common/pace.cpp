@@ -3,7 +3,7 @@
 #include "core/global_state.h"
 #include "core/timer.h"
 #include "gui/event_loop.h"
-#include "gui/waitbar.h"
+#include "core/waitbar.h"
 #include "view/view.h"
 
 static constexpr double seconds_between_looks = 0.02;

@@ -8,10 +8,10 @@
 #include <random>
 #include <string>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "core/global_state.h"
 #include "processing/distance.h"
-#include "processing/matrix.h"
+#include "core/matrix.h"
 #include "tests/support/captured.h"
 #include "tests/support/staged_module.h"
 #include "view/lamina.h"

@@ -13,7 +13,7 @@
 #include "modules/renderer_common/bricks.h"
 #include "view/lamina.h"
 #include "view/render.h"
-#include "view/vectors.h"
+#include "core/vectors.h"
 #include "volume/voxelfield.h"
 
 // Maps p to matrix * p + offset.

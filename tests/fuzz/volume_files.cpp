@@ -6,11 +6,11 @@
 #include <string>
 
 #include "core/log.h"
-#include "core/root_vars.h"
-#include "volume/file_access.h"
-#include "volume/formats/table.h"
+#include "program/root_vars.h"
+#include "core/file_access.h"
+#include "files/table.h"
 #include "volume/sets.h"
-#include "volume/volume_files.h"
+#include "files/volume_files.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
 

@@ -8,7 +8,7 @@
 #include <cstdint>
 
 #include "core/parallel.h"
-#include "view/vectors.h"
+#include "core/vectors.h"
 
 namespace phantom {
 

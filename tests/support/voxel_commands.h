@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "core/command.h"
+#include "language/command.h"
 #include "tests/support/captured.h"
 #include "volume/field_testing.h"
 #include "volume/sets.h"

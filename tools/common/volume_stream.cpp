@@ -4,7 +4,7 @@
 #include <stdexcept>
 
 #include "tools/common/tool.h"
-#include "volume/file_access.h"
+#include "core/file_access.h"
 
 std::string number_text(double value) {
   value += 0.0;  // no minus before a zero

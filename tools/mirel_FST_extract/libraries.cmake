@@ -1,1 +1,1 @@
-target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/volume/formats/fst.cpp)
+target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/files/fst.cpp)

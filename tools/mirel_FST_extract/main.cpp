@@ -3,8 +3,8 @@
 #include <stdexcept>
 
 #include "tools/common/tool.h"
-#include "volume/file_access.h"
-#include "volume/formats/fst.h"
+#include "core/file_access.h"
+#include "files/fst.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include <stdexcept>
 
 #include "tools/mirel_dicom_to_P5/jpeg2000.h"
-#include "volume/file_access.h"
+#include "core/file_access.h"
 
 namespace {
 

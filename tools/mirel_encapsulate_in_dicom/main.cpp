@@ -9,7 +9,7 @@
 
 #include "tools/common/programs.h"
 #include "tools/common/tool.h"
-#include "volume/file_access.h"
+#include "core/file_access.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "tools/common/grey_values.h"
 #include "tools/common/tool.h"
 #include "tools/common/volume_stream.h"
-#include "volume/file_access.h"
+#include "core/file_access.h"
 
 namespace {
 

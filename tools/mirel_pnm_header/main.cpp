@@ -3,7 +3,7 @@
 #include <string>
 
 #include "tools/common/tool.h"
-#include "volume/file_access.h"
+#include "core/file_access.h"
 
 int main() {
   return run_tool("mirel_pnm_header", [] {

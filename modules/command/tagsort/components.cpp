@@ -3,10 +3,10 @@
 #include <cinttypes>
 #include <cstdio>
 
-#include "core/command_line.h"
-#include "core/results.h"
-#include "core/vars.h"
-#include "core/voxel_call.h"
+#include "language/command_line.h"
+#include "language/results.h"
+#include "language/vars.h"
+#include "commands/voxel_call.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/voxel_areas.h"
 

@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <optional>
 
-#include "core/command_line.h"
-#include "core/results.h"
-#include "core/voxel_call.h"
+#include "language/command_line.h"
+#include "language/results.h"
+#include "commands/voxel_call.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/mask_growth.h"
 #include "processing/voxel_lines.h"

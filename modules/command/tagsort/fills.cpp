@@ -3,9 +3,9 @@
 #include <cstdlib>
 #include <optional>
 
-#include "core/command_line.h"
+#include "language/command_line.h"
 #include "core/tokenise.h"
-#include "core/voxel_call.h"
+#include "commands/voxel_call.h"
 #include "modules/command/tagsort/marked_greys.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/grey_areas.h"

@@ -1,6 +1,6 @@
 #include "modules/command/tagsort/tagsort.h"
 
-#include "core/voxel_call.h"
+#include "commands/voxel_call.h"
 
 static cmdentry commands[] = {
     cmd_section("# Change class dependent on current class"),

@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <vector>
 
-#include "core/command_line.h"
-#include "core/results.h"
-#include "core/voxel_call.h"
+#include "language/command_line.h"
+#include "language/results.h"
+#include "commands/voxel_call.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/grey_buffer.h"
 

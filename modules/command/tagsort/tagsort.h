@@ -1,8 +1,8 @@
 // Commands that mark voxels: they change "Class", by what a voxel is, where it lies or what it touches.
 #pragma once
 
-#include "core/command.h"
-#include "core/module.h"
+#include "language/command.h"
+#include "language/module.h"
 
 ZT_MODULE(command, tagsort);
 

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <vector>
 
-#include "core/command_line.h"
+#include "language/command_line.h"
 #include "core/tokenise.h"
 #include "modules/command/tagtone/tagtone.h"
 

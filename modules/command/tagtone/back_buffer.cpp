@@ -1,5 +1,5 @@
 // The back buffer: a second grey value of each voxel, in "Depth" and "Class".
-#include "core/results.h"
+#include "language/results.h"
 #include "modules/command/tagtone/tagtone.h"
 #include "processing/grey_buffer.h"
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cfloat>
 
-#include "core/results.h"
+#include "language/results.h"
 #include "modules/command/tagtone/tagtone.h"
 #include "processing/median.h"
 

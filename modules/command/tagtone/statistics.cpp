@@ -3,11 +3,11 @@
 #include <cinttypes>
 #include <cmath>
 
-#include "core/command_line.h"
-#include "core/reply.h"
-#include "core/results.h"
+#include "language/command_line.h"
+#include "language/reply.h"
+#include "language/results.h"
 #include "core/tokenise.h"
-#include "core/vars.h"
+#include "language/vars.h"
 #include "modules/command/tagtone/tagtone.h"
 #include "processing/histogram.h"
 

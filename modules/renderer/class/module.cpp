@@ -1,10 +1,10 @@
 // The renderer "Class": draws tagged volumes, whose "Norm" holds a tag of four bits above a grey value of
 // twelve, and whose "Class" is the density between whose values surfaces lie.
-#include "core/module.h"
+#include "language/module.h"
 #include <array>
 
-#include "core/command.h"
-#include "core/commands/setters.h"
+#include "language/command.h"
+#include "commands/setters.h"
 #include "modules/renderer_common/boundaries.h"
 #include "modules/renderer_common/frame.h"
 #include "modules/renderer_common/lit_kernel.h"

@@ -1,6 +1,6 @@
 // The renderer "Zemtal": casts rays through marked volumes.
-#include "core/module.h"
-#include "core/command_call.h"
+#include "language/module.h"
+#include "commands/command_call.h"
 #include "modules/renderer/zemtal/kernel.h"
 #include "modules/renderer_common/frame.h"
 #include "net/position_bus.h"

@@ -1,0 +1,237 @@
+// REGISTER, UNREGISTER and RESFLAGS: macros bound to commands and events.
+//
+// Each kind of binding is a row of `binding_types`; a new kind needs the reader of its fields and a handler
+// that runs the macro.
+#include <cctype>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <string>
+
+#include "commands/command_call.h"
+#include "language/command_line.h"
+#include "commands/handlers.h"
+#include "core/global_state.h"
+#include "language/reply.h"
+#include "core/tokenise.h"
+#include "gui/window.h"
+#include "view/view.h"
+
+namespace {
+
+// The rows of these tables own their texts.
+template <class Row>
+int free_texts(Row* row) {
+  free(const_cast<char*>(row->name));
+  free(const_cast<char*>(row->help));
+  free(row->priv);
+  return 0;
+}
+
+// Runs the macro with the arguments behind it.
+int run_macro(cmdentry* row, cmd_context* context, char* args) {
+  constexpr size_t size = 10240;
+  // A copy, since the macro may remove its own row.
+  std::string line = static_cast<const char*>(row->priv);
+  if (args) line.append(" ").append(args);
+  if (line.size() >= size) {
+    tcp_sayerror(context, REPLY_ERROR, "Oversized command. Ignoring.");
+    return 0;
+  }
+  line.resize(size);
+  const bool last_if = context->last_if;  // an ELSE behind this command belongs to an IF before it
+  parse_and_run_command_in_curview(context, line.data(), size);
+  context->last_if = last_if;
+  return 0;
+}
+
+// ---- The fields behind name and help, up to the macro ----
+
+void read_command(command_call& call, cmdentry& row) {
+  row.handler = run_macro;
+  row.flags = call.uint_in(0, UINT32_MAX, "flags");
+}
+
+void read_event(command_call& call, cmdentry& row) {
+  row.handler = run_macro;
+  std::string mask = call.word(127, "eventmask");
+  char* cursor = mask.data();
+  row.offset = 0;
+  if (!call.answered() && parse_getnamedbits(&cursor, &row.offset, command_eventflags_bitnames) != 0)
+    call.invalid("eventmask");
+  for (int option; !call.answered() && (option = parse_getopt(call.cursor(), "mMdv")) >= 0;) {
+    if (option == 'm' && parse_getdouble(call.cursor(), &row.minimum) != 0) call.invalid("min option");
+    if (option == 'M' && parse_getdouble(call.cursor(), &row.maximum) != 0) call.invalid("max option");
+    if (option == 'd' && parse_getuint(call.cursor(), &row.view_flags) != 0) call.invalid("disp option");
+    if (option == 'v' && parse_getuint(call.cursor(), &row.volume_flags) != 0) call.invalid("vol option");
+    if (option == '?') call.invalid("unknown option");
+  }
+  row.flags = call.uint_in(0, UINT32_MAX, "flags");
+}
+
+// ---- Tables of any kind of row ----
+
+template <class Row>
+void* make_table() {
+  return table_alloc<Row>();
+}
+
+// Reads a row and appends it: the new table. Null when the command was answered.
+template <class Row, void (*ReadFields)(command_call&, Row&)>
+void* add_row(command_call& call, void* table) {
+  const std::string name = call.word(127, "name");
+  const std::string help = call.word(511, "help");
+  Row row{};
+  ReadFields(call, row);
+  if (call.answered()) return nullptr;
+  const char* macro = call.rest();
+  row.name = strdup(name.c_str());
+  row.help = strdup(help.c_str());
+  row.priv = strdup(macro ? macro : "");
+  row.destructor = free_texts<Row>;
+  Row* grown = table_insert(static_cast<Row*>(table), -1, row);
+  if (grown) return grown;
+  free_texts(&row);
+  call.fail("Cannot insert into list.");
+  return nullptr;
+}
+
+template <class Row>
+void* remove_row(command_call& call, void* table, const std::string& name) {
+  auto* rows = static_cast<Row*>(table);
+  int index = 0;
+  while (rows[index].name && rows[index].name != name) ++index;
+  if (!rows[index].name) return call.fail("Entry not found."), nullptr;
+  Row* shrunk = table_delete(rows, index);
+  if (!shrunk) call.fail("Cannot delete from list.");
+  return shrunk;
+}
+
+struct binding_type {
+  char letter;
+  const char* name;
+  resourcelist binding_lists::*list;
+  resourcelist state::*global_list;
+  void* (*make_table)();
+  void* (*add_row)(command_call& call, void* table);
+  void* (*remove_row)(command_call& call, void* table, const std::string& name);
+};
+
+constexpr binding_type binding_types[] = {
+    {'c', "command", &binding_lists::command, &state::command, make_table<cmdentry>,
+     add_row<cmdentry, read_command>, remove_row<cmdentry>},
+    {'e', "event", &binding_lists::event, &state::event, make_table<cmdentry>, add_row<cmdentry, read_event>,
+     remove_row<cmdentry>},
+};
+
+// ---- Which table ----
+
+struct binding_target {
+  std::string table;
+  const binding_type* type = nullptr;
+  resourcelist* list = nullptr;  // null when there is no such view, window or renderer
+};
+
+binding_lists* lists_of_scope(char scope) {
+  renderer* const current = curview ? curview->current_renderer : nullptr;
+  window* const shown = scope == 'w' ? window_get_current() : nullptr;
+  switch (scope) {
+    case 'e':
+      return current && current->type ? &current->type->bindings : nullptr;
+    case 'v':
+      return curview ? &curview->bindings : nullptr;
+    case 'r':
+      return current ? &current->bindings : nullptr;
+    default:
+      return shown ? &shown->bindings : nullptr;
+  }
+}
+
+char first_letter(const std::string& word) {
+  return static_cast<char>(tolower(static_cast<unsigned char>(word[0])));
+}
+
+// The first three parameters. Only REGISTER takes options, behind the first.
+binding_target read_target(command_call& call, const char* scopes, int* priority) {
+  binding_target target;
+  target.table = call.word(63, "ressource_name");
+  while (priority && call.option("p"))
+    if (parse_getsint(call.cursor(), priority) != 0) call.usage();
+  const char scope = first_letter(call.word(127, scopes));
+  if (!scope || !strchr("gevrw", scope)) call.invalid(scopes);
+  const char letter = first_letter(call.word(127, "type=m/k/i/c/e"));
+  for (const auto& type : binding_types)
+    if (type.letter == letter) target.type = &type;
+  if (!target.type) call.invalid("type=m/k/i/c/e");
+  if (call.answered() || !target.type) return target;
+
+  if (scope == 'g') {
+    target.list = &(global_state.*target.type->global_list);
+  } else if (binding_lists* lists = lists_of_scope(scope)) {
+    target.list = &(lists->*target.type->list);
+  }
+  return target;
+}
+
+// Marks the tables that are ours to change.
+void owner() {}
+
+resource* find_or_make(const binding_target& target, int priority) {
+  if (!target.list) return nullptr;
+  if (resource* node = resource_find_by_name(target.list, target.table.c_str())) return node;
+  debug_printf(LOG_SYS_COMMAND, LOG_SEV_DEBUG, "Creating %s resource.\n", target.table.c_str());
+  void* table = target.type->make_table();
+  if (resource_register(target.list, target.table.c_str(), table, owner,
+                        RESOURCE_ACTIVE | RESOURCE_VISIBLE | RESOURCE_ALLOCATED, priority) == 0)
+    return resource_find_by_name(target.list, target.table.c_str());
+  free(table);
+  return nullptr;
+}
+
+}  // namespace
+
+int tcp_cmd_register(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(resname [opts] scope type ...)");
+  int priority = 500;
+  const binding_target target = read_target(call, "scope=r/e/v/w/g", &priority);
+  if (call.answered()) return 0;
+  resource* node = find_or_make(target, priority);
+  if (!node) return call.fail("Cannot locate/create resource");
+  if (node->owner != owner) return call.fail("Not a registered ressource. Not touching it.");
+  void* table = target.type->add_row(call, node->table);
+  if (!table) return 0;
+  node->table = table;
+  return call.ok(("Registered " + std::string(target.type->name) + " handler.").c_str());
+}
+
+int tcp_cmd_unregister(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "resname scope type ...");
+  const binding_target target = read_target(call, "scope=g/r/v", nullptr);
+  const std::string name = call.word(127, "name");
+  if (call.answered()) return 0;
+  resource* node = resource_find_by_name(target.list, target.table.c_str());
+  if (!node) return call.fail("Cannot locate resource");
+  if (node->owner != owner) return call.fail("Not a registered ressource. Not touching it.");
+  void* table = target.type->remove_row(call, node->table, name);
+  if (!table) return 0;
+  node->table = table;
+  return call.ok(("Unregistered " + std::string(target.type->name) + " handler.").c_str());
+}
+
+int tcp_cmd_resflags(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "resname scope type flags");
+  const binding_target target = read_target(call, "scope=g/r/v", nullptr);
+  std::string words = call.word(127, "flags");
+  if (call.answered()) return 0;
+  resource* node = resource_find_by_name(target.list, target.table.c_str());
+  // The bits without a name say who owns the table's memory.
+  constexpr uint32_t changeable = RESOURCE_ACTIVE | RESOURCE_VISIBLE | RESOURCE_VISGUI;
+  auto flags = static_cast<int32_t>(node ? node->flags & changeable : 0);
+  char* cursor = words.data();
+  if (parse_getnamedbits(&cursor, &flags, resourcelist_bitnames) != 0) return call.invalid("flags");
+  if (!target.list) return call.fail("Cannot locate resource root");
+  if (!node) return call.fail("Cannot locate resource");
+  node->flags = (node->flags & ~changeable) | (static_cast<uint32_t>(flags) & changeable);
+  view_mark_all_for_disp_with(VIEW_REDISPLAY);
+  return call.ok("Flags changed");
+}

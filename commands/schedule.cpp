@@ -1,0 +1,28 @@
+#include <chrono>
+#include <cstring>
+#include <thread>
+
+#include "commands/command_call.h"
+#include "commands/handlers.h"
+#include "gui/event_loop.h"
+
+int tcp_cmd_schedule(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(command)");
+  char* const command = call.rest();
+  if (!command) return call.usage();
+  char* parameters = command + strcspn(command, " \t\n\v\f\r");
+  if (*parameters) *parameters++ = '\0';
+  parameters += strspn(parameters, " \t\n\v\f\r");
+  call.ok();
+  debug_printf(LOG_SYS_MACROS, LOG_SEV_JUNK, "Scheduling command %s %s\n", command, parameters);
+  return accept_input_schedule_command(command, *parameters ? parameters : nullptr, 0, 0, nullptr, nullptr,
+                                       nullptr, context->session);
+}
+
+int tcp_cmd_usleep(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(microseconds)");
+  const uint32_t pause = call.uint_in(0, 600000000, "0-600e6");
+  if (call.answered()) return 0;
+  std::this_thread::sleep_for(std::chrono::microseconds(pause));
+  return call.ok();
+}

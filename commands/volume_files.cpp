@@ -1,0 +1,158 @@
+// Commands that load, merge and save volumes and their fields.
+#include "files/volume_files.h"
+
+#include <cstring>
+#include <string>
+
+#include "commands/command_call.h"
+#include "commands/handlers.h"
+#include "language/results.h"
+#include "core/tokenise.h"
+#include "view/view.h"
+#include "files/slices.h"
+
+namespace {
+
+constexpr size_t longest_path = 2047;
+
+// The file name that ends the arguments; without one the command is answered with its synopsis.
+std::string file_name(command_call& call) {
+  const auto path = call.next_word(longest_path);
+  if (!path && !call.answered()) call.usage();
+  return path.value_or("");
+}
+
+// Where each letter is in `letters` from 1 on, as the merge rules are numbered. The last one wins.
+int merge_rule_option(command_call& call) {
+  constexpr const char* letters = "oxasmM";
+  int rule = MERGE_SET;
+  while (const char letter = call.option(letters)) {
+    rule = static_cast<int>(strchr(letters, letter) - letters) + 1;
+  }
+  return rule;
+}
+
+int answer_load(command_call& call, int result) {
+  rc_set_int(call.context(), result >= 0 ? 0 : -1102);
+  if (result == FILE_NO_MEMORY) return call.fail("Not enough memory for the file.");
+  return result >= 0 ? call.ok() : call.fail("File not found or unreadable.");
+}
+
+int answer_save(command_call& call, int result, const char* failure) {
+  rc_set_int(call.context(), result);
+  return result == 0 ? call.ok() : call.fail(failure);
+}
+
+}  // namespace
+
+int tcp_cmd_load(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, "([opts] filename)");
+  int mode = LOAD_NEW;
+  while (const char letter = call.option("rR")) mode = letter == 'r' ? LOAD_INTO : LOAD_INSTEAD;
+  const std::string path = file_name(call);
+  if (call.answered()) return 0;
+  const int result = voxel_load_autodetect(curvoxelfield, curview, path.c_str(), 0, mode);
+  if (result < 0) return answer_load(call, result);
+  rc_set_int(context, 0);
+  return call.ok("File loaded.");
+}
+
+int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, "(filename)", command_call::optional);
+  voxelfield* const volume = call.current_volume();
+  const std::string path = file_name(call);
+  if (call.answered()) return 0;
+  return answer_load(call, voxel_merge_autodetect(volume, curview, path.c_str()));
+}
+
+static int merge_field(cmdentry* row, cmd_context* context, char* args, int (*merge)(const char*, int)) {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, "([-oxasmM] filename)");
+  const int rule = merge_rule_option(call);
+  const std::string path = file_name(call);
+  if (call.answered()) return 0;
+  return answer_load(call, merge(path.c_str(), rule));
+}
+
+int tcp_cmd_mergeclass(cmdentry* row, cmd_context* context, char* args) {
+  return merge_field(row, context, args, voxel_merge_class);
+}
+
+int tcp_cmd_mergegrey(cmdentry* row, cmd_context* context, char* args) {
+  return merge_field(row, context, args, voxel_merge_grey);
+}
+
+int tcp_cmd_mergeroi(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, "([-oxasmM] class filename)");
+  voxelfield* const volume = call.current_volume();
+  const int rule = merge_rule_option(call);
+  int32_t class_value = 0;
+  if (!call.answered() && parse_getsint(call.cursor(), &class_value) != 0) call.usage();
+  const std::string path = file_name(call);
+  if (call.answered()) return 0;
+  const int result = voxel_merge_roi(curview, path.c_str(), rule, class_value);
+  volume->changed |= VOLUME_CHANGED;
+  return answer_load(call, result);
+}
+
+int tcp_cmd_load_slices(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, "([opts])", command_call::optional);
+  if (call.answered()) return 0;
+  const int result = voxel_load_slices(curvoxelfield, 0);
+  if (result == 0) view_getfromvars(curview);
+  rc_set_int(context, result == 0 ? 0 : -1102);
+  return result == 0 ? call.ok("Slices loaded.") : call.fail("Error loading slices.");
+}
+
+int tcp_cmd_save(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, "([opts] filename)");
+  int options = 0;
+  bool all = false;
+  while (const char letter = call.option("dsHa")) {
+    if (letter == 'd') options |= SAVE_DIFFERENCES;
+    if (letter == 's') options |= SAVE_SOURCE;
+    if (letter == 'H') options |= SAVE_HEADERS;
+    if (letter == 'a') all = true;
+  }
+  const std::string path = file_name(call);
+  if (call.answered()) return 0;
+  const int result = all ? voxel_save_scenery_all(curview, path.c_str(), options)
+                         : voxel_save_scenery_3D(curvoxelfield, curview, path.c_str(), options);
+  return answer_save(call, result, "Error saving file.");
+}
+
+int tcp_cmd_saveP5(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, "([-f] [-s] filename)");
+  int options = 0;
+  while (const char letter = call.option("fs")) options |= letter == 'f' ? STACK_FST : STACK_ONE_PATH;
+  const std::string path = call.word(1023, "filename");
+  if (call.answered()) return 0;
+  return answer_save(call, voxel_save_P5(curview, path.c_str(), options), "Error saving stack.");
+}
+
+int tcp_cmd_saveclass(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, "([-i] filename)");
+  int meta_image = 0;
+  while (call.option("i")) meta_image = 1;
+  const std::string path = file_name(call);
+  if (call.answered()) return 0;
+  return answer_save(call, voxel_save_class(path.c_str(), meta_image), "Error saving file.");
+}
+
+int tcp_cmd_savegrey(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, "([-n] filename)");
+  if (!curvoxelfield && !call.answered()) call.usage();
+  int nifti = 0;
+  while (call.option("n")) nifti = 1;
+  const std::string path = file_name(call);
+  if (call.answered()) return 0;
+  return answer_save(call, voxel_save_grey(curvoxelfield, path.c_str(), nifti), "Error saving file.");
+}

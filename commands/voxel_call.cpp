@@ -1,0 +1,120 @@
+#include "commands/voxel_call.h"
+
+#include <algorithm>
+
+#include "language/results.h"
+#include "core/tokenise.h"
+#include "gui/event_loop.h"
+
+static int type_of(const char* name) { return *name == 'N' ? EF_U16 : EF_U8; }
+
+voxel_call::voxel_call(const cmdentry* row, cmd_context* context, char* args, results result)
+    : command_call(row, context, args) {
+  if (result == counts) rc_set_int(context, -1);
+}
+
+voxel_call::voxel_call(const cmdentry* row, cmd_context* context, char* args, const char* text,
+                       arguments need)
+    : voxel_call(row, context, args) {
+  synopsis(text, need);
+}
+
+void voxel_call::reads(const char* name) {
+  standard_field(name, type_of(name));
+  needs_.push_back({name, false});
+}
+
+void voxel_call::writes(const char* name) {
+  standard_field(name, type_of(name));
+  needs_.push_back({name, true});
+}
+
+char voxel_call::range_options(const char* own, other_letters others) {
+  if (!range_) range_.emplace();
+  const std::string letters = std::string("sca") + own;
+  char letter = 0;
+  while ((letter = option(letters.c_str(), others)) && range_->choose(letter)) {
+  }
+  if (!letter) need(*range_);
+  return letter;
+}
+
+voxel_position voxel_call::position() {
+  voxel_position voxel = {};
+  number_from(1);
+  read("Cant't get intvector.", parse_getintvector, &voxel.x, &voxel.y, &voxel.z);
+  if (answered()) return {};
+  const ef_vector& size = volume()->size;
+  const auto within = [](int value, int end) { return value >= 0 && value < end; };
+  if (!within(voxel.x, size[0]) || !within(voxel.y, size[1]) || !within(voxel.z, size[2])) {
+    invalid("Coords out of range.");
+  }
+  number_from(4);
+  return voxel;
+}
+
+uint32_t voxel_call::class_map(const char* none) {
+  const uint32_t from = class_set("fromset", SET_INPUT);
+  const uint32_t to = class_set("toset", SET_OUTPUT);
+  map_classes(from, to, none);
+  return from;
+}
+
+void voxel_call::map_classes(uint32_t from, uint32_t to, const char* none, overlaps rule) {
+  drop_protected(from, none);
+  if (answered()) return;
+  if (sets_number(to) == 0) {
+    forbid(none);
+  } else if (rule == disjoint && !sets_are_disjoint(from, to)) {
+    forbid("Input and output sets are not disjoint.");
+  }
+  sets_makemap(from, to);
+}
+
+// The current view's own fields come before the volume's, but for the blocks of a range.
+extrafield* voxel_call::field_at_work(const char* name) const {
+  return range_ ? volume_getfield_checksize_volume(name, range_->volume, type_of(name))
+                : volume_getfield_checksize_defpath(name, type_of(name));
+}
+
+template <class T>
+static voxels<T> block_of(const extrafield* field, const ef_vector& position) {
+  T* const data = static_cast<T*>(extrafield_block(field, position));
+  return data ? voxels<T>{data, field->size[0], field->size[1], field->size[2]} : voxels<T>{};
+}
+
+std::vector<voxel_block> voxel_call::blocks() {
+  std::vector<voxel_block> all;
+  if (answered()) return all;
+  unchanged();
+  std::vector<const extrafield*> needed;
+  for (const auto& [name, written] : needs_) {
+    needed.push_back(field_at_work(name));
+    if (written && needed.back()) changes(field_at_work(name), volume());
+  }
+  const extrafield *const grey = field_at_work("Norm"), *const classes = field_at_work("Class"),
+                          *const depth = field_at_work("Depth");
+  const auto add = [&](const ef_vector& position) {
+    const auto here = [&](const extrafield* field) { return extrafield_block(field, position) != nullptr; };
+    if (!std::all_of(needed.begin(), needed.end(), here)) return;
+    all.push_back({block_of<uint16_t>(grey, position), block_of<uint8_t>(classes, position),
+                   block_of<uint8_t>(depth, position), position});
+  };
+  if (range_) {
+    range_->for_each_block(add);
+  } else {
+    add(ef_vector_null);
+  }
+  return all;
+}
+
+bool voxel_call::show_work() {
+  const std::string name = volume()->name;
+  const ef_vector size = volume()->size;
+  mark_changed();
+  draw_work_in_progress();
+  voxelfield* const found = get_voxelfield_by_name(name.c_str());
+  if (!found || found->size != size) return false;
+  if (range_) range_->volume = found;
+  return range_ || found == curvoxelfield;
+}

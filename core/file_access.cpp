@@ -1,0 +1,145 @@
+#include "core/file_access.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+namespace {
+
+// What is behind a stream besides a plain file that is read.
+struct open_file {
+  child_process program;  // the compressor
+  std::string part;       // what is written, beside the target
+  std::string target;
+};
+std::mutex lock;
+std::map<FILE*, open_file>& open_files() {
+  static std::map<FILE*, open_file> files;
+  return files;
+}
+
+open_file forget(FILE* stream) {
+  const std::lock_guard guard(lock);
+  const auto node = open_files().extract(stream);
+  return node ? std::move(node.mapped()) : open_file();
+}
+
+struct compressor {
+  std::string_view ending;
+  std::vector<std::string> unpack, pack;
+};
+const compressor compressors[] = {
+    {".gz", {"gzip", "-q", "-d"}, {"gzip", "-1", "-c"}},
+    {".bz2", {"bzip2", "-d"}, {"bzip2", "-c"}},
+};
+
+// Null for a name that has no such ending, or nothing before it.
+const compressor* compressor_for(std::string_view path) {
+  for (const compressor& known : compressors) {
+    if (path.size() > known.ending.size() && path.ends_with(known.ending)) return &known;
+  }
+  return nullptr;
+}
+
+// The stream to or from the program that works on `descriptor`; closes the latter.
+FILE* open_packed(int descriptor, const std::vector<std::string>& command, bool save, open_file* file) {
+  const spawn_options options = save ? spawn_options{.pipe_in = true, .out = descriptor}
+                                     : spawn_options{.pipe_out = true, .in = descriptor};
+  const bool started = spawn_process(command, options, &file->program);
+  close(descriptor);
+  if (!started) return nullptr;
+  int& end = save ? file->program.in : file->program.out;
+  FILE* const stream = fdopen(end, save ? "wb" : "rb");
+  if (stream)
+    end = -1;
+  else
+    wait_process(file->program);
+  return stream;
+}
+
+FILE* open_stream(int descriptor, const char* path, bool save, int* piped, open_file file) {
+  const compressor* const packed = compressor_for(path);
+  if (piped) *piped = packed ? 1 : 0;
+  FILE* stream;
+  if (packed) {
+    stream = open_packed(descriptor, save ? packed->pack : packed->unpack, save, &file);
+  } else {
+    stream = fdopen(descriptor, save ? "wb" : "rb");
+    if (!stream) close(descriptor);
+  }
+  if (!stream) {
+    if (!file.part.empty()) unlink(file.part.c_str());
+  } else if (packed || save) {
+    const std::lock_guard guard(lock);
+    open_files()[stream] = std::move(file);
+  }
+  return stream;
+}
+
+// Opens the file that is to replace `path`, or `path` itself when that is a device or a pipe.
+int create_part(const char* path, open_file* file) {
+  struct stat old = {};
+  const bool exists = stat(path, &old) == 0;
+  if (exists && !S_ISREG(old.st_mode)) return open(path, O_WRONLY | O_CLOEXEC);
+  if (exists && access(path, W_OK) != 0) return -1;
+  // A link stays a link: the file that it leads to is replaced.
+  char* const real = exists ? realpath(path, nullptr) : nullptr;
+  file->target = real ? real : path;
+  free(real);
+  static std::atomic<unsigned> counter;
+  int descriptor;
+  do {
+    file->part = file->target + ".part" + std::to_string(getpid()) + "-" + std::to_string(++counter);
+    descriptor = open(file->part.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  } while (descriptor < 0 && errno == EEXIST);
+  // Keep who may read the file, if we may.
+  if (descriptor >= 0 && exists && fchmod(descriptor, old.st_mode & 07777) != 0) errno = 0;
+  return descriptor;
+}
+
+}  // namespace
+
+int open_to_read(const char* path) {
+  // A named pipe without a writer is empty, instead of stopping everybody until one comes.
+  const int descriptor = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (descriptor >= 0) fcntl(descriptor, F_SETFL, 0);
+  return descriptor;
+}
+
+FILE* fileio_fopenloadfile(const char* path, int* piped) {
+  const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
+  return descriptor < 0 ? nullptr : open_stream(descriptor, path, false, piped, {});
+}
+
+FILE* fileio_fopensavefile(const char* path, int* piped) {
+  open_file file;
+  const int descriptor = create_part(path, &file);
+  return descriptor < 0 ? nullptr : open_stream(descriptor, path, true, piped, std::move(file));
+}
+
+int fileio_close(FILE* stream) {
+  open_file file = forget(stream);
+  bool good = !ferror(stream);
+  good &= fclose(stream) == 0;
+  if (file.program.pid >= 0) good &= wait_process(file.program) == 0;
+  if (file.part.empty()) return good ? 0 : -1;
+  if (good && rename(file.part.c_str(), file.target.c_str()) == 0) return 0;
+  unlink(file.part.c_str());
+  return -1;
+}
+
+void fileio_discard(FILE* stream) {
+  open_file file = forget(stream);
+  fclose(stream);
+  wait_process(file.program);
+  if (!file.part.empty()) unlink(file.part.c_str());
+}

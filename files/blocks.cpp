@@ -1,0 +1,111 @@
+#include "files/blocks.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <climits>
+
+#include "core/big_memory.h"
+#include "core/parallel.h"
+#include "core/waitbar.h"
+
+namespace {
+
+class progress {
+ public:
+  progress(const char* title, size_t total) {
+    waitbarInit(title, static_cast<int>(std::min<size_t>(total, INT_MAX)));
+  }
+  ~progress() { waitbarExit(); }
+};
+
+// Where the stream stands in a plain file; -1 for anything else.
+off_t plain_position(FILE* stream, off_t* size) {
+  struct stat file;
+  if (fstat(fileno(stream), &file) != 0 || !S_ISREG(file.st_mode)) return -1;
+  *size = file.st_size;
+  return ftello(stream);
+}
+
+bool read_at(int descriptor, char* buffer, size_t bytes, off_t offset) {
+  while (bytes > 0) {
+    const ssize_t got = pread(descriptor, buffer, bytes, offset);
+    if (got < 0 && errno == EINTR) continue;
+    if (got <= 0) return false;
+    buffer += got;
+    offset += got;
+    bytes -= static_cast<size_t>(got);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool stream_may_hold(FILE* stream, size_t bytes) {
+  off_t size = 0;
+  const off_t start = plain_position(stream, &size);
+  return start < 0 ? bytes <= INT64_MAX : size >= start && static_cast<size_t>(size - start) >= bytes;
+}
+
+bool read_blocks(FILE* stream, size_t element_size, size_t elements, const char* title,
+                 const block_body& body) {
+  const size_t block = block_bytes / element_size;
+  const size_t blocks = (elements + block - 1) / block;
+  const size_t bytes = elements * element_size;
+  if (!stream_may_hold(stream, bytes)) return false;
+  off_t size = 0;
+  const off_t start = plain_position(stream, &size);
+
+  const progress bar(title, blocks);
+  const scratch<char> buffers((start < 0 ? 1 : std::max(worker_count(), 1)) * block_bytes);
+  std::atomic<bool> complete{true};
+  const auto read_range = [&](int64_t from, int64_t to, int worker) {
+    char* const buffer = buffers.data() + worker * block_bytes;
+    for (size_t i = from; i < static_cast<size_t>(to) && complete; ++i) {
+      const size_t first = i * block;
+      const size_t count = std::min(block, elements - first);
+      const size_t wanted = count * element_size;
+      const bool got = start < 0 ? fread(buffer, 1, wanted, stream) == wanted
+                                 : read_at(fileno(stream), buffer, wanted,
+                                           start + static_cast<off_t>(first * element_size));
+      if (!got)
+        complete = false;
+      else
+        body(buffer, first, count);
+      waitbarUpdate(worker, 1, 0);
+    }
+  };
+  if (start < 0) {
+    read_range(0, static_cast<int64_t>(blocks), 0);
+  } else {
+    parallel_bands(static_cast<int64_t>(blocks), 4, read_range);
+    if (fseeko(stream, start + static_cast<off_t>(bytes), SEEK_SET) != 0) return false;
+  }
+  return complete;
+}
+
+bool write_blocks(FILE* stream, size_t element_size, size_t elements, const char* title,
+                  const block_body& body) {
+  const size_t block = block_bytes / element_size;
+  if (fflush(stream) != 0) return false;
+  off_t size = 0;
+  const off_t start = plain_position(stream, &size);
+  // Faster than growing the file by and by, and a full disk shows at once.
+  if (start >= 0 && elements > block) {
+    const int result = fallocate(fileno(stream), 0, start, static_cast<off_t>(elements * element_size));
+    if (result != 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG)) return false;
+  }
+  const progress bar(title, (elements + block - 1) / block);
+  const scratch<char> buffer(block_bytes);
+  for (size_t first = 0; first < elements; first += block) {
+    const size_t count = std::min(block, elements - first);
+    body(buffer.data(), first, count);
+    if (fwrite(buffer.data(), element_size, count, stream) != count) return false;
+    waitbarUpdate(0, 1, 0);
+  }
+  return true;
+}

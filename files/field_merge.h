@@ -1,0 +1,30 @@
+// Merging values from files into a field of a volume.
+#pragma once
+
+#include <algorithm>
+
+#include "files/volume_files.h"
+
+// Calls body(combine) with the function of the rule: combine(current, value) is the new value.
+template <class T, class Body>
+void with_merge_rule(int rule, Body&& body) {
+  switch (rule) {
+    case MERGE_OR:
+      return body([](T current, T value) { return static_cast<T>(current | value); });
+    case MERGE_XOR:
+      return body([](T current, T value) { return static_cast<T>(current ^ value); });
+    case MERGE_ADD:
+      return body([](T current, T value) { return static_cast<T>(current + value); });
+    case MERGE_SUBTRACT:
+      return body([](T current, T value) { return static_cast<T>(current - value); });
+    case MERGE_MIN:
+      return body([](T current, T value) { return std::min(current, value); });
+    case MERGE_MAX:
+      return body([](T current, T value) { return std::max(current, value); });
+    default:
+      return body([](T, T value) { return value; });
+  }
+}
+
+// Tells everybody that the field of the current volume has new values.
+void field_merged(extrafield* field);

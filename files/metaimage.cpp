@@ -1,0 +1,54 @@
+#include "files/metaimage.h"
+
+#include <cstring>
+#include <string>
+
+#include "volume/field_access.h"
+#include "core/file_access.h"
+#include "volume/placement.h"
+#include "files/volume_files.h"
+
+// The header's path with another ending.
+static std::string raw_path(std::string path) {
+  const size_t name = path.rfind('/') + 1;
+  if (path.size() - name > 4 && path[path.size() - 4] == '.') path.resize(path.size() - 4);
+  return path + ".raw";
+}
+
+static void write_numbers(FILE* stream, const char* key, const double* numbers, int count) {
+  fprintf(stream, "%s =", key);
+  for (int i = 0; i < count; ++i) fprintf(stream, " %f", numbers[i] + 0.0);  // no negative zeros
+  fputc('\n', stream);
+}
+
+static void write_header(FILE* stream, const voxelfield& volume, const std::string& raw) {
+  const ef_vector& size = volume.size;
+  fputs(
+      "ObjectType = Image\n"
+      "NDims = 3\n"
+      "BinaryData = True\n"
+      "BinaryDataByteOrderMSB = False\n",
+      stream);
+  // Readers multiply the matrix by the spacing, so the scale must not be in it.
+  write_numbers(stream, "TransformMatrix", volume_patient_axes(volume), 9);
+  write_numbers(stream, "Offset", volume.offset, 3);
+  fputs("CenterOfRotation = 0 0 0\n", stream);
+  write_numbers(stream, "ElementSpacing", volume.scale, 3);
+  fprintf(stream, "DimSize = %d %d %d\n", size[0], size[1], size[2]);
+  fputs(
+      "AnatomicalOrientation = ???\n"
+      "ElementType = MET_UCHAR\n",
+      stream);
+  fprintf(stream, "ElementDataFile = %s\n", raw.substr(raw.rfind('/') + 1).c_str());
+}
+
+int save_metaimage(const char* path) {
+  if (!volume_getfield_checksize_defpath("Class", EF_U8)) return FILE_NO_FIELD;
+  saved_file header(path);
+  if (!header) return FILE_NOT_OPENED_TO_SAVE;
+  const std::string raw = raw_path(path);
+  write_header(header.stream(), *curvoxelfield, raw);
+  const int result = voxel_save_class(raw.c_str(), 2);
+  if (result != 0) return result;
+  return header.commit() ? 0 : int{FILE_NOT_WRITTEN};
+}

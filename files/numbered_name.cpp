@@ -1,0 +1,58 @@
+#include "files/numbered_name.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cctype>
+#include <optional>
+
+namespace {
+
+struct digits {
+  size_t first, end;
+};
+
+size_t name_start(const std::string& path) { return path.rfind('/') + 1; }  // 0 without one
+
+std::optional<digits> last_number(const std::string& path) {
+  constexpr size_t packed = 4;  // characters of ".bz2"
+  size_t end = path.size();
+  if (end > packed && strcasecmp(path.c_str() + end - packed, ".bz2") == 0) end -= packed;
+  while (end > name_start(path) && !isdigit(path[end - 1])) --end;
+  size_t first = end;
+  while (first > name_start(path) && isdigit(path[first - 1])) --first;
+  if (first == end) return std::nullopt;
+  return digits{first, end};
+}
+
+// False when all were nines, which are zeros then.
+bool count_up(std::string& path, const digits& number) {
+  for (size_t i = number.end; i > number.first; --i) {
+    if (path[i - 1] != '9') {
+      ++path[i - 1];
+      return true;
+    }
+    path[i - 1] = '0';
+  }
+  return false;
+}
+
+}  // namespace
+
+std::string next_numbered_name(const std::string& path) {
+  std::string next = path;
+  if (const auto number = last_number(path)) {
+    if (!count_up(next, *number)) next.insert(number->first, "1");
+    return next;
+  }
+  const size_t dot = path.find('.', name_start(path) + 1);
+  return next.insert(std::min(dot, path.size()), "1");
+}
+
+std::string next_lettered_name(const std::string& path) {
+  const auto number = last_number(path);
+  std::string next = path;
+  if (!number || count_up(next, *number) || number->first == name_start(path)) return {};
+  ++next[number->first - 1];
+  return next;
+}

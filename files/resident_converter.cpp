@@ -1,0 +1,44 @@
+#include "files/resident_converter.h"
+
+#include "core/parallel.h"
+#include "core/file_access.h"
+
+bool resident_converter::start() {
+  if (answers_) return true;
+  if (!spawn_process(find_program(command_), {.pipe_in = true, .pipe_out = true}, &program_)) return false;
+  names_ = fdopen(program_.in, "wb");
+  if (names_) program_.in = -1;
+  answers_ = fdopen(program_.out, "rb");
+  if (answers_) program_.out = -1;
+  if (names_ && answers_) return true;
+  stop();
+  return false;
+}
+
+void resident_converter::stop() {
+  if (names_) fclose(names_);  // the program ends with its input
+  if (answers_) fclose(answers_);
+  names_ = answers_ = nullptr;
+  wait_process(program_);
+}
+
+bool resident_converter::convert(const std::string& path, std::string& output) {
+  output.clear();
+  if (!start()) return false;
+  fwrite(path.c_str(), 1, path.size() + 1, names_);
+  fflush(names_);
+  size_t size = 0;
+  bool alive = fscanf(answers_, "%zu", &size) == 1 && getc(answers_) == '\n';
+  constexpr size_t step = size_t{64} << 20;
+  while (alive && output.size() < size) {
+    const size_t from = output.size();
+    output.resize(std::min(size, from + step));
+    alive = fread(output.data() + from, 1, output.size() - from, answers_) == output.size() - from;
+  }
+  if (!alive) stop();  // a file that ended the program does not end the others
+  return alive && size > 0;
+}
+
+converter_crew::converter_crew(std::vector<std::string> command) {
+  for (int i = 0; i < max_workers; ++i) members_.push_back(std::make_unique<resident_converter>(command));
+}

@@ -1,0 +1,191 @@
+// Loading the slices of a volume from the files that its metadata names.
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <optional>
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "core/log.h"
+#include "core/waitbar.h"
+#include "core/file_access.h"
+#include "files/resident_converter.h"
+#include "files/slice_planes.h"
+#include "files/slice_scale.h"
+#include "files/slices.h"
+#include "files/source_slices.h"
+#include "volume/placement.h"
+#include "volume/reshape.h"
+#include "files/volume_files.h"
+
+namespace {
+
+constexpr int log_system = LOG_SYS_LOADSAVE;
+
+size_t slice_index(const voxelfield& volume, const ef_vector& position) {
+  size_t index = 0;
+  for (int i = 7; i >= 2; --i) index = index * volume.size[i] + position[i];
+  return index;
+}
+
+// For every slice the first value that holds for it, or null. One walk over the values: a search for each
+// slice would take the square of it.
+std::vector<const char*> slice_texts(const voxelfield& volume, const char* name) {
+  std::vector<const char*> texts(volume.mult[7] / volume.mult[1]);
+  volume_metadata_var* var;
+  if (volume_metadata_get_var_byname(volume.metadata, name, nullptr, 0, 0, &var, nullptr) != 0) return texts;
+  for (int n = 0; n < var->count; ++n) {
+    const ef_vector& slice = var->values[n].slice;
+    if (slice[0] > 0 || slice[1] > 0) continue;
+    ef_vector from, to;
+    bool inside = true;
+    for (int i = 2; i < 8; ++i) {
+      from[i] = std::max(slice[i], 0);
+      to[i] = slice[i] < 0 ? volume.size[i] : slice[i] + 1;
+      inside &= to[i] <= volume.size[i];
+    }
+    ef_vector position = from;
+    if (!inside) continue;
+    do {
+      const char*& text = texts[slice_index(volume, position)];
+      if (!text) text = var->values[n].text;
+    } while (ef_vector_next(&position, 2, from, to));
+  }
+  return texts;
+}
+
+struct slice_entry {
+  std::string path;
+  int number;  // of the picture in the file
+  ef_vector position;
+  grey_scale scale;
+};
+
+std::vector<slice_entry> list_slices(const voxelfield& volume) {
+  const auto paths = slice_texts(volume, "Data/Path"), numbers = slice_texts(volume, "Data/SliceNr");
+  const auto slopes = slice_texts(volume, "Dicom/(0028,1053)*");
+  const auto intercepts = slice_texts(volume, "Dicom/(0028,1052)*");
+  std::vector<slice_entry> entries;
+  ef_vector position;
+  for (size_t i = 0; i < paths.size(); ++i) {
+    if (!numbers[i])
+      debug_printf(log_system, LOG_SEV_ERROR, "Cannot find an inFile entry for slice # %d\n",
+                   static_cast<int>(i));
+    if (!paths[i])
+      debug_printf(log_system, LOG_SEV_ERROR, "Cannot find an path entry for slice # %d\n",
+                   static_cast<int>(i));
+    entries.push_back({paths[i] ? paths[i] : "!!!PATH_UNKNOWN!!!",
+                       numbers[i] ? atoi(numbers[i]) : 0,
+                       position,
+                       {slopes[i] ? atof(slopes[i]) : 1, intercepts[i] ? atof(intercepts[i]) : 0}});
+    ef_vector_next(&position, 2, ef_vector_null, volume.size);
+  }
+  std::ranges::stable_sort(entries, {},
+                           [](const slice_entry& entry) { return std::tie(entry.path, entry.number); });
+  return entries;
+}
+
+// The common scale, when the slices that have a file need one.
+std::optional<grey_scale> needed_scale(const voxelfield& volume, const std::vector<slice_entry>& entries) {
+  if (!voxel_hasHU(&volume)) return std::nullopt;
+  std::vector<grey_scale> scales;
+  for (const slice_entry& entry : entries)
+    if (!entry.path.starts_with("!!!")) scales.push_back(entry.scale);
+  const bool equal = std::ranges::adjacent_find(scales, std::not_equal_to()) == scales.end();
+  return equal ? std::nullopt : std::optional(common_scale(scales));
+}
+
+// Placeholders have one voxel per picture: makes room for the pictures themselves.
+int make_room(voxelfield* volume) {
+  if (!(volume->flags & VOL_NOTLOADED) || volume->mult[1] != 1) return 0;
+  ef_vector size = volume->size;
+  if (!source_picture_size(*volume, &size[0], &size[1])) return 0;
+  volume_metadata_var* var;
+  if (size[2] == 1 &&
+      volume_metadata_get_var_byname(volume->metadata, "Data/SliceNr", nullptr, 0, 0, &var, nullptr) == 0)
+    size[2] = std::max(size[2], var->values[var->count - 1].slice[2] + 1);
+  const bool more_slices = size[2] > volume->size[2];
+  if (voxel_reallocate_field(volume, &size) != 0) return -1;
+  if (more_slices) voxel_getfromvars(volume, 3);
+  return 0;
+}
+
+// Reads the files on the workers, each file once.
+class slice_loader {
+ public:
+  slice_loader(voxelfield* volume, bool merge)
+      : volume_(volume), merge_(merge), entries_(list_slices(*volume)) {
+    scale_ = needed_scale(*volume, entries_);
+    for (size_t i = 0; i < entries_.size(); ++i)
+      if (i == 0 || entries_[i].path != entries_[i - 1].path) files_.push_back(i);
+    files_.push_back(entries_.size());
+  }
+
+  // The number of slices that were read.
+  int run() {
+    std::atomic_ref(global_state.escape).store(0, std::memory_order_relaxed);
+    waitbarInit("Loading slices.", static_cast<int>(entries_.size()));
+    parallel_bands(static_cast<int64_t>(files_.size()) - 1, 1, [&](int64_t file, int64_t, int worker) {
+      if (operation_aborted()) return;
+      read_file(entries_[files_[file]].path,
+                std::span(entries_).subspan(files_[file], files_[file + 1] - files_[file]), worker);
+      waitbarUpdate(worker, static_cast<int>(files_[file + 1] - files_[file]), 0);
+    });
+    waitbarExit();
+    if (stored_ == 0) return 0;
+    volume_->type = type_;
+    if (scale_) set_scale(volume_, *scale_);
+    return stored_;
+  }
+
+ private:
+  void read_file(const std::string& path, std::span<const slice_entry> wanted, int worker) {
+    const auto store = [&](const slice_picture& picture) {
+      const auto entry = std::ranges::lower_bound(wanted, picture.number, {}, &slice_entry::number);
+      if (entry == wanted.end() || entry->number != picture.number) return;
+      debug_printf(log_system, LOG_SEV_TRACE, "Load Slice %d from %s to *,*,%d,%d,%d,%d\n", entry->number,
+                   path.c_str(), entry->position[2], entry->position[3], entry->position[4],
+                   entry->position[5]);
+      if (scale_) rescale(picture, entry->scale, *scale_);
+      slice_planes(volume_, entry->position).store(picture, merge_);
+      type_ = type_with(*volume_, picture);
+      ++stored_;
+    };
+    std::string converted;
+    if (getmagic(path.c_str()) != MAGIC_DICOM) {
+      read_picture_file(path.c_str(), -1, store);
+    } else if (dicom_.of_worker(worker).convert(path, converted)) {
+      FILE* const stream = fmemopen(converted.data(), converted.size(), "rb");
+      if (stream) read_pictures(stream, path.c_str(), store);
+      if (stream) fclose(stream);
+    } else {
+      debug_printf(log_system, LOG_SEV_ERROR, "Unable to open file %s !\n", path.c_str());
+    }
+  }
+
+  voxelfield* volume_;
+  bool merge_;
+  std::vector<slice_entry> entries_;
+  std::vector<size_t> files_;  // the first entry of each, and the end
+  std::optional<grey_scale> scale_;
+  converter_crew dicom_{{"mirel_dicom_to_P5", "-f"}};
+  std::atomic<int> stored_{0}, type_{VOL_NORMAL};
+};
+
+}  // namespace
+
+int voxel_load_slices(voxelfield* volume, int merge) {
+  const char* path = nullptr;
+  if (!volume || volume_metadata_get_var_byname_old(volume->metadata, "Data/Path", &path) != 0) return -1;
+  const ef_vector old_size = volume->size;
+  if (make_room(volume) != 0) return -1;
+  if (slice_loader(volume, merge).run() == 0 || operation_aborted()) {
+    if (volume->size != old_size) voxel_reallocate_field(volume, &old_size);  // a placeholder stays one
+    return -1;
+  }
+  volume->flags &= ~VOL_NOTLOADED;
+  slices_changed(volume);
+  return 0;
+}

@@ -1,0 +1,204 @@
+// Saving the current volume as numbered slice files.
+#include <ctime>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/identifiers.h"
+#include "core/log.h"
+#include "core/process.h"
+#include "core/waitbar.h"
+#include "volume/field_access.h"
+#include "core/file_access.h"
+#include "files/numbered_name.h"
+#include "files/slices.h"
+#include "files/volume_files.h"
+#include "volume/voxels.h"
+
+namespace {
+
+// A file, or the input of a command.
+class slice_output {
+ public:
+  explicit slice_output(const std::string& path) {
+    if (!path.starts_with('|')) {
+      stream_ = fileio_fopensavefile(path.c_str(), nullptr);
+    } else if (spawn_process({"sh", "-c", path.substr(1)}, {.pipe_in = true}, &command_)) {
+      stream_ = fdopen(command_.in, "wb");
+      if (stream_) command_.in = -1;
+    }
+  }
+  ~slice_output() {
+    if (!stream_) return;
+    if (command_.pid < 0) {
+      fileio_discard(stream_);
+    } else {
+      fclose(stream_);
+      wait_process(command_);
+    }
+  }
+  slice_output(const slice_output&) = delete;
+  slice_output& operator=(const slice_output&) = delete;
+
+  FILE* stream() const { return stream_; }
+  // Has everything arrived?
+  bool finish() {
+    FILE* const stream = std::exchange(stream_, nullptr);
+    if (command_.pid < 0) return fileio_close(stream) == 0;
+    const bool written = !ferror(stream);
+    return (fclose(stream) == 0) & written & (wait_process(command_) == 0);
+  }
+
+ private:
+  FILE* stream_ = nullptr;
+  child_process command_;
+};
+
+class metadata_copy {
+ public:
+  metadata_copy() { volume_metadata_init(&store_); }
+  ~metadata_copy() { volume_metadata_destroy(&store_); }
+  metadata_copy(const metadata_copy&) = delete;
+  metadata_copy& operator=(const metadata_copy&) = delete;
+
+  const volume_metadata& get() const { return store_; }
+  void set(const char* name, const std::string& text) {
+    volume_metadata_set_var(&store_, name, text.c_str(), nullptr);
+  }
+  void erase(const char* name) {
+    while (volume_metadata_erase_var(&store_, name) == 0) continue;
+  }
+
+ private:
+  volume_metadata store_;
+};
+
+// What the metadata says about one slice, as if there were no others.
+void copy_slice_metadata(const volume_metadata& source, int z, metadata_copy& target) {
+  const ef_vector place = {{-1, -1, z, 0, 0, 0, 0, 0}};
+  for (int i = 0; i < source.count; ++i) {
+    volume_metadata_value* value;
+    if (volume_metadata_get_var_byname(&source, source.vars[i].name, &place, 0, 0, nullptr, &value) == 0)
+      target.set(source.vars[i].name, value->text ? value->text : "");
+  }
+}
+
+std::string backslashed(std::initializer_list<double> numbers) {
+  std::string text;
+  for (const double number : numbers) text += (text.empty() ? "" : "\\") + std::to_string(number);
+  return text;
+}
+
+void describe_series(const voxelfield& volume) {
+  volume_metadata* const store = volume.metadata;
+  const time_t now = time(nullptr);
+  const ef_vector everywhere = ef_vector_all(-1);
+  volume_metadata_set_var(store, "Image/SeriesOID", oid_get_new_series_id(), &everywhere);
+  volume_metadata_set_var(store, "Image/SeriesDate", oid_get_dicom_date(now), &everywhere);
+  volume_metadata_set_var(store, "Image/SeriesTime", oid_get_dicom_time(now), &everywhere);
+}
+
+void describe_slice(const voxelfield& volume, int z, metadata_copy& slice) {
+  copy_slice_metadata(*volume.metadata, z, slice);
+  const double* const size = volume.metadata->physicalsize;
+  const double* const normal = volume.orientation + 6;
+  const bool in_mm = std::string(volume.metadata->physicalsize_unit) == "mm";
+  slice.erase("Dicom/(0028,0030)*");
+  slice.erase("Dicom/(0020,0032)*");
+  if (in_mm) {
+    double place[3];
+    for (int i = 0; i < 3; ++i) place[i] = volume.offset[i] + z * size[2] * normal[i];
+    slice.set("Dicom/(0028,0030)PixelSpacing", backslashed({size[1], size[0]}));
+    slice.set("Dicom/(0020,0032)Image Position (Patient)", backslashed({place[0], place[1], place[2]}));
+  }
+  const time_t now = time(nullptr);
+  slice.set("Image/InstanceOID", oid_get_new_instance_id());
+  slice.set("Image/InstanceDate", oid_get_dicom_date(now));
+  slice.set("Image/InstanceTime", oid_get_dicom_time(now));
+  slice.set("Image/Number", std::to_string(z));
+}
+
+// The standard fields of the volume's first block, the view's own ones in their place.
+struct slice_fields {
+  voxels<const uint16_t> norm;
+  voxels<const uint8_t> classes, depth;
+
+  explicit slice_fields(const voxelfield& volume)
+      : norm(find<uint16_t>(volume, "Norm")),
+        classes(find<uint8_t>(volume, "Class")),
+        depth(find<uint8_t>(volume, "Depth")) {}
+
+ private:
+  template <class T>
+  static voxels<const T> find(const voxelfield& volume, const char* name) {
+    const void* const data = volume_getfield_dataptr_checksize_defpath(name, element_type_of<T>);
+    return {static_cast<const T*>(data), volume.size[0], volume.size[1], volume.size[2]};
+  }
+};
+
+void write_grey(FILE* stream, std::span<const uint16_t> values) {
+  std::vector<uint16_t> swapped(values.size());
+  for (size_t i = 0; i < values.size(); ++i)
+    swapped[i] = static_cast<uint16_t>(values[i] << 8 | values[i] >> 8);
+  fwrite(swapped.data(), sizeof(uint16_t), swapped.size(), stream);
+}
+
+void write_picture(FILE* stream, const slice_fields& fields, int z, const volume_metadata& metadata) {
+  fputs("P5\n", stream);
+  volume_write_metadata(stream, "# ", metadata);
+  fprintf(stream, "%d %d\n65535\n", fields.norm.width, fields.norm.height);
+  write_grey(stream, fields.norm.slice(z));
+}
+
+void write_fields(FILE* stream, const slice_fields& fields, int z, const volume_metadata& metadata) {
+  const int width = fields.norm.width, height = fields.norm.height;
+  const size_t pixels = fields.norm.slice_size();
+  fputs("MIREL_FST\n", stream);
+  volume_write_metadata(stream, "# ", metadata);
+  fprintf(stream, "FIELD\nNorm\nU16 2\n2\n%d %d\n%zu\n", width, height, 2 * pixels);
+  write_grey(stream, fields.norm.slice(z));
+  fputs("\nENDFIELD\n", stream);
+  const auto write_bytes = [&](const char* name, const voxels<const uint8_t>& field) {
+    if (!field) return;
+    fprintf(stream, "FIELD\n%s\nU8 1\n2\n%d %d\n%zu\n", name, width, height, pixels);
+    fwrite(field.slice(z).data(), 1, pixels, stream);
+    fputs("\nENDFIELD\n", stream);
+  };
+  write_bytes("Class", fields.classes);
+  write_bytes("Depth", fields.depth);
+}
+
+int save_slice(const voxelfield& volume, const slice_fields& fields, int z, const std::string& path,
+               int options) {
+  slice_output output(path);
+  if (!output.stream()) {
+    debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "Unable to open file %s !\n", path.c_str());
+    return FILE_NOT_OPENED_TO_SAVE;
+  }
+  metadata_copy metadata;
+  describe_slice(volume, z, metadata);
+  (options & STACK_FST ? write_fields : write_picture)(output.stream(), fields, z, metadata.get());
+  return output.finish() ? 0 : int{FILE_NOT_WRITTEN};
+}
+
+}  // namespace
+
+int voxel_save_P5(view* where, const char* path, int options) {
+  voxelfield* const volume = curvoxelfield;
+  if (!volume) return FILE_NO_FIELD;
+  const slice_fields fields(*volume);
+  if (!fields.norm) return FILE_NO_FIELD;
+  volume_stamp_metadata(volume, where);
+  describe_series(*volume);
+
+  std::string name = path;
+  int result = 0;
+  waitbarInit("Saving image stack.", volume->size[2]);
+  for (int z = 0; z < volume->size[2] && result == 0; ++z) {
+    result = save_slice(*volume, fields, z, name, options);
+    if (!(options & STACK_ONE_PATH)) name = next_numbered_name(name);
+    waitbarUpdate(0, 1, 0);
+  }
+  waitbarExit();
+  return result;
+}
