@@ -18,7 +18,7 @@
 #include "tests/support/head_phantom.h"
 #include "tests/support/staged_module.h"
 #include "view/render.h"
-#include "volume/placement.h"
+#include "view/volumes_in_view.h"
 #include "volume/voxels.h"
 
 template <typename Step>

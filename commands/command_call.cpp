@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "language/command_line.h"
 #include "language/reply.h"
 #include "language/results.h"
 #include "core/tokenise.h"

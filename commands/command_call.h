@@ -62,7 +62,7 @@ class ZT_API_CLASS command_call {
   uint32_t uint_in(uint32_t lowest, uint32_t highest, const char* what, std::optional<uint32_t> absent = {});
   int32_t int_in(int32_t lowest, int32_t highest, const char* what, std::optional<int32_t> absent = {});
   double double_in(double lowest, double highest, const char* what, std::optional<double> absent = {});
-  // A parameter in any other form that core/tokenise.h or language/command_line.h has a reader for.
+  // A parameter in any other form that core/tokenise.h or object_references.h has a reader for.
   template <class... Out>
   void read(const char* what, int (*reader)(char**, Out...), std::type_identity_t<Out>... out) {
     ++parameter_;

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "language/command_line.h"
+#include "commands/object_references.h"
 #include "core/global_state.h"
 #include "tests/support/captured.h"
 #include "view/view.h"

@@ -3,7 +3,7 @@
 #include "commands/command_call.h"
 #include "commands/handlers.h"
 #include "core/global_state.h"
-#include "language/reply.h"
+#include "language/connection.h"
 #include "language/results.h"
 #include "language/save_plugins.h"
 #include "core/timer.h"

@@ -5,14 +5,13 @@
 #include <iterator>
 #include <string>
 
-#include "language/command_line.h"
+#include "commands/object_references.h"
 #include "core/tokenise.h"
 #include "language/vars.h"
 #include "gui/window.h"
 #include "core/matrix.h"
 #include "view/view.h"
 #include "volume/field_access.h"
-#include "volume/sets.h"
 
 static constexpr int longest_reference = 255;
 
@@ -91,27 +90,6 @@ int parse_getfield(char** cursor, int kind, void* container, extrafield** result
 
 int parse_getfield_curvol(char** cursor, extrafield** result) {
   return parse_getfield(cursor, GF_VOL_CURRENT, nullptr, result);
-}
-
-int parse_getset(char** cursor, uint32_t set) {
-  if (parse_skipwhitespace(cursor) != 0 || !**cursor) return 1;
-  sets_zero(set);
-  const bool others = strchr("!^~", **cursor);
-  if (others) ++*cursor;
-  bool listed[256] = {};
-  bool any = false;
-  int from = 0, to = 0;
-  do {
-    while (**cursor == ',') ++*cursor;
-    if (parse_getintrange_nws(cursor, &from, &to) != 0) break;
-    from = std::max(from, 0);
-    to = std::min(to, 255);
-    if (to < from) return -1;
-    std::fill(listed + from, listed + to + 1, any = true);
-  } while (**cursor == ',');
-  if (!any) return -1;
-  for (size_t c = 0; c < std::size(sets); ++c) sets[c] |= listed[c] != others ? set : 0;
-  return 0;
 }
 
 int parse_getvartype(char** cursor, uint32_t* type) {

@@ -10,7 +10,7 @@
 #include "language/reply.h"
 #include "language/results.h"
 #include "net/http.h"
-#include "net/server.h"
+#include "language/connection.h"
 #include "language/script.h"
 
 namespace {

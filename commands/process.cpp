@@ -40,7 +40,7 @@ bool read_output(const char* command_line, Take take) {
 
 // Lets the command server read one of a task's pipes.
 bool serve_task_pipe(int pipe, uint32_t type, connection_handler handler, const std::string& title) {
-  tcp_server* server = &global_state.server;
+  tcp_server* server = &command_server;
   tcp_connection* connection = tcp_newconnection(server, pipe, type);
   if (!connection) {
     close(pipe);

@@ -5,7 +5,6 @@
 #include "core/paths.h"
 #include "language/reply.h"
 #include "language/results.h"
-#include "program/root_vars.h"
 #include "language/vars.h"
 
 namespace {

@@ -5,11 +5,11 @@
 #include <climits>
 #include <cstdlib>
 
-#include "language/command_line.h"
+#include "commands/object_references.h"
 #include "language/reply.h"
 #include "language/results.h"
 #include "core/tokenise.h"
-#include "gui/event_loop.h"
+#include "core/main_thread.h"
 #include "platform/ggi.h"
 #include "language/sync.h"
 #include "view/view.h"

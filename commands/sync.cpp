@@ -2,7 +2,7 @@
 #include <strings.h>
 
 #include "commands/command_call.h"
-#include "language/command_line.h"
+#include "commands/object_references.h"
 #include "commands/handlers.h"
 #include "language/reply.h"
 #include "language/results.h"

@@ -4,7 +4,6 @@
 #include <random>
 #include <string>
 
-#include "language/command_line.h"
 #include "commands/handlers.h"
 #include "tests/support/captured.h"
 #include "volume/field_testing.h"

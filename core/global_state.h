@@ -5,7 +5,6 @@
 
 #include "core/export.h"
 #include "core/registry.h"
-#include "net/server.h"
 
 constexpr uint32_t module_interface_tag = 0x77ed27b5;
 
@@ -37,8 +36,6 @@ struct state {
     double maxrate = 10485760, defaultrate = 104857.6;  // bytes a second
     double idletimeout = 30, retransmit = 0.5;          // seconds
   } remote_view;
-  tcp_server server;
-
   resourcelist mouse, key, command, event, save, input;
 
   const char* version = "1.0.3-1";

@@ -13,11 +13,10 @@
 #include <string_view>
 #include <vector>
 
-#include "language/command.h"
 #include "core/environment.h"
-#include "language/script.h"
 
 log_config MRDebugConfig;
+const char* (*log_script_name)(const cmd_context*);
 
 const bitname debug_subsys_bitnames[] = {
     {"Unknown", LOG_SYS_UNKNOWN},
@@ -132,10 +131,8 @@ void write_to_file(const cmd_context* context, bool continuation, const timeval&
     snprintf(prefix, sizeof prefix, "%lld.%06d:% 2d %08x:", static_cast<long long>(now.tv_sec),
              static_cast<int>(now.tv_usec), subsystem, severity);
     line = prefix;
-    if (context && context->script && context->script->entry && context->script->entry->name[0]) {
-      line += context->script->entry->name;
-      line += ':';
-    }
+    const char* const script = context && log_script_name ? log_script_name(context) : nullptr;
+    if (script && *script) line += std::string(script) + ':';
   }
   line += text;
   const std::lock_guard guard(file_mutex);

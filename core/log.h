@@ -78,6 +78,8 @@ struct log_config {
 };
 ZT_API log_config MRDebugConfig;
 
+// The name of the script that runs in a context, or null; set by the script runner.
+extern const char* (*log_script_name)(const cmd_context* context);
 // The printer behind the two others. With a context, the log file names the running script; a continuation
 // goes on with the message that this thread logged last. Messages carry their own line ends.
 ZT_API void debug_vprintf(const cmd_context* context, int continuation, int subsystem, int severity,

@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-#include "gui/event_loop.h"
+#include "core/main_thread.h"
 
 namespace {
 

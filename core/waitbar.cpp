@@ -5,9 +5,9 @@
 #include <mutex>
 #include <string>
 
+#include "core/main_thread.h"
 #include "core/paths.h"
 #include "core/timer.h"
-#include "gui/event_loop.h"
 
 waitbar_level waitbarstatic[waitbar_levels] = {{"Processing", 0, 1}};
 int waitbarstatic_nesting = 0;

@@ -14,7 +14,7 @@
 #include "files/slices.h"
 #include "files/table.h"
 #include "files/volume_source.h"
-#include "volume/placement.h"
+#include "view/volumes_in_view.h"
 #include "files/volume_files.h"
 #include "volume/volume_list.h"
 #include "volume/volume_object.h"
@@ -140,6 +140,14 @@ int load_several(view* where, const std::vector<std::string>& files, int mode) {
 }
 
 }  // namespace
+
+std::vector<voxelfield*> volumes_to_replace(int mode) {
+  if (mode == LOAD_INTO && curvoxelfield) return {curvoxelfield};
+  std::vector<voxelfield*> all;
+  for (voxelfield* volume = voxelfieldroot; volume && mode == LOAD_INSTEAD; volume = volume->next)
+    all.push_back(volume);
+  return all;
+}
 
 int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int list_mode, int mode) {
   if (const std::vector<std::string> files = files_of_name(path); !files.empty())

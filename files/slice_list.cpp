@@ -17,6 +17,7 @@
 #include "files/picture_reader.h"
 #include "files/resident_converter.h"
 #include "files/slices.h"
+#include "files/volume_files.h"
 #include "volume/placement.h"
 #include "volume/volume_list.h"
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdio>
+#include <vector>
 
 #include "core/export.h"
 #include "volume/voxelfield.h"
@@ -27,6 +28,8 @@ enum load_mode : int {
   LOAD_INTO,     // replaces what the given volume holds
   LOAD_INSTEAD,  // removes all other volumes
 };
+// What a load replaces when it has succeeded, by its load_mode: the current volume, all, or none.
+std::vector<voxelfield*> volumes_to_replace(int mode);
 enum load_result : int { LOADED_VOLUME = 0, LOADED_VOLUMES = 4, LOADED_LIST = 16 };
 
 // One of load_result, or negative.

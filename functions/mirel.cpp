@@ -13,7 +13,7 @@
 #include "volume/elements.h"
 #include "volume/field_access.h"
 #include "files/slices.h"
-#include "volume/placement.h"
+#include "view/volumes_in_view.h"
 
 // A volume by name; the current one when it is missing or ".". The label is the message for one that does not
 // exist.

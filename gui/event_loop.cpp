@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cmath>
 #include <deque>
 #include <mutex>
@@ -12,16 +13,16 @@
 #include <utility>
 
 #include "language/command.h"
+#include "core/bell.h"
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/log.h"
-#include "language/reply.h"
+#include "language/connection.h"
+#include "core/main_thread.h"
 #include "core/timer.h"
 #include "language/vars.h"
 #include "gui/input_events.h"
 #include "gui/window.h"
-#include "net/pictures.h"
-#include "net/server.h"
 #include "language/session.h"
 #include "view/position_file.h"
 #include "view/render.h"
@@ -161,7 +162,16 @@ void announce_log_lines() {
   announce(MRDebugConfig.memory_lines, memory_lines);
 }
 
+void wake() {
+  const std::lock_guard guard(wake_mutex);
+  if (sleeper) giiWake(sleeper);
+}
+
+[[gnu::constructor]] void answer_for_main_thread() { main_thread = {wake, [] { input_collect(true); }}; }
+
 }  // namespace
+
+bell frame_drawn;
 
 int accept_input_init(auth_session* session) {
   input_open(session);
@@ -181,11 +191,6 @@ int accept_input_exit() {
   }
   input_close();
   return 0;
-}
-
-void wake_event_loop() {
-  const std::lock_guard guard(wake_mutex);
-  if (sleeper) giiWake(sleeper);
 }
 
 int accept_input_schedule_command(const char* command, const char* args, unsigned quiet,
@@ -245,9 +250,29 @@ int acceptInputAndRedraw() {
   if (view_render_wanted()) last_activity = start;
   view_render();
   window_all_redraw_widgets();
-  http_frame_drawn();
+  frame_drawn.ring();
   next_frame = view_render_wanted() || plays_by_itself(curview) ? start + animation_interval : 0;
   return 0;
+}
+
+// Once the frame runs it holds the command lock: whoever takes that next comes after the frame.
+void wait_for_due_frame() {
+  using namespace std::chrono_literals;
+  constexpr auto patience = 300ms;
+  bell_listener listener(&frame_drawn);
+  int before;
+  {
+    const command_guard guard(command_lock());
+    if (!view_render_wanted()) return;
+    before = global_state.framenum;
+  }
+  wake_event_loop();
+  const auto deadline = std::chrono::steady_clock::now() + patience;
+  for (auto now = deadline - patience; now < deadline; now = std::chrono::steady_clock::now()) {
+    listener.wait(-1, static_cast<int>((deadline - now) / 1ms) + 1);
+    const command_guard guard(command_lock());
+    if (global_state.framenum != before) return;
+  }
 }
 
 void draw_work_in_progress() {
@@ -259,12 +284,10 @@ void draw_work_in_progress() {
   }
   view_render();
   window_all_redraw_widgets();
-  http_frame_drawn();
+  frame_drawn.ring();
 }
 
 int input_check_escapes() {
   input_collect(true);
   return 0;
 }
-
-int inputCheckEscapesTS() { return input_check_escapes(); }

@@ -7,6 +7,7 @@
 
 #include "core/export.h"
 
+class bell;
 struct auth_session;
 struct var_scope;
 
@@ -32,9 +33,9 @@ ZT_API int accept_input_schedule_command(const char* command, const char* args, 
 // thread does it, and the command lock is free meanwhile: find what was held before by name again.
 ZT_API void draw_work_in_progress();
 
-// Long operations look for the abort keys with these, from any thread.
-ZT_API int input_check_escapes();
-ZT_API int inputCheckEscapesTS();
+ZT_API int input_check_escapes();  // counts the abort keys that wait among the input
 
-// Ends the wait. Any thread, any time.
-void wake_event_loop();
+// Rings after every frame.
+extern bell frame_drawn;
+// For other threads: lets the frame begin that shows what earlier commands changed. Takes the command lock.
+void wait_for_due_frame();

@@ -1,3 +1,4 @@
+#include "core/main_thread.h"
 #include "gui/event_loop.h"
 
 #include <doctest/doctest.h>

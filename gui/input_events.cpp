@@ -8,7 +8,7 @@
 #include "language/command.h"
 #include "core/global_state.h"
 #include "core/log.h"
-#include "program/root_vars.h"
+#include "core/main_thread.h"
 #include "gui/event_loop.h"
 #include "gui/window.h"
 #include "language/session.h"

@@ -7,6 +7,7 @@
 
 #include "language/command.h"
 #include "core/global_state.h"
+#include "core/main_thread.h"
 #include "gui/event_loop.h"
 #include "gui/input_events.h"
 #include "language/session.h"

@@ -9,12 +9,11 @@
 
 #include "core/global_state.h"
 #include "language/reply.h"
-#include "gui/window.h"
-#include "net/position_bus.h"
 #include "language/script.h"
-#include "view/view.h"
 
 int command_was_ran = 0;
+view* curview = nullptr;
+view_commands commands_of_views;
 
 const bitname command_eventflags_bitnames[] = {{"PreRender", EVENT_PRERENDER},
                                                {"PostRender", EVENT_POSTRENDER},
@@ -99,6 +98,8 @@ struct command_index : registry_index {
   }
 };
 
+}  // namespace
+
 cmdentry* find_command(resourcelist* list, const char* name, uint32_t hash) {
   if (!list || !list->first) return nullptr;
   if (!list->index || list->index->generation != registry_generation()) {
@@ -109,24 +110,7 @@ cmdentry* find_command(resourcelist* list, const char* name, uint32_t hash) {
   return static_cast<const command_index*>(list->index)->find(name, hash);
 }
 
-// Leaves `currenderer` at the renderer instance whose type's table has the row.
-cmdentry* find_command_of_view(view* where, const char* name, uint32_t hash) {
-  renderer* const current = where->current_renderer;
-  currenderer = current;
-  if (cmdentry* row = find_command(&where->bindings.command, name, hash)) return row;
-  if (where->window) {
-    if (cmdentry* row = find_command(&where->window->bindings.command, name, hash)) return row;
-  }
-  if (current && current->type) {
-    if (cmdentry* row = find_command(&current->type->bindings.command, name, hash)) return row;
-  }
-  for (const renderer_node* node = where->renderers; node; node = node->next) {
-    if (!node->instance->type || node->instance->type == (current ? current->type : nullptr)) continue;
-    currenderer = node->instance;
-    if (cmdentry* row = find_command(&node->instance->type->bindings.command, name, hash)) return row;
-  }
-  return nullptr;
-}
+namespace {
 
 // The lowest address that a command's frame may have on this thread. What lies below is for the command that
 // runs last, and for the way out.
@@ -157,8 +141,7 @@ void run_row(cmdentry* row, cmd_context* context, char* args) {
   } catch (...) {
     tcp_sayerror(context, REPLY_ERROR, "Unknown failure.");
   }
-  // Coupled programs follow a script's every step, even when no frame comes between them.
-  if (curview && (curview->changed & VIEW_RERENDER)) bus_send_view(curview);
+  if (commands_of_views.ran) commands_of_views.ran();
 }
 
 void run_command(cmdentry* row, cmd_context* context, char* args) {
@@ -198,12 +181,8 @@ int command_do_hashed(view* where, const char* name, uint32_t hash, char* args, 
   if (debug_wanted(LOG_SYS_COMMAND, LOG_SEV_JUNK)) {
     debug_printf(LOG_SYS_COMMAND, LOG_SEV_JUNK, "Checking command %s\n", name);
   }
-  renderer* const before = currenderer;
-  cmdentry* row = where ? find_command_of_view(where, name, hash) : nullptr;
-  if (!row) {
-    currenderer = before;
-    row = find_command(&global_state.command, name, hash);
-  }
+  cmdentry* row = where && commands_of_views.find ? commands_of_views.find(where, name, hash) : nullptr;
+  if (!row) row = find_command(&global_state.command, name, hash);
   if (!row) {
     tcp_printf(context->reply, "400 Command not found: %s\n", name);
     debug_printf(LOG_SYS_COMMAND, LOG_SEV_ERROR, "ERROR: Command not found: %s.\n", name);

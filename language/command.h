@@ -62,6 +62,10 @@ struct cmd_context {
 ZT_API int cmdContextInit(cmd_context* context, cmd_context* parent);
 ZT_API void cmdContextExit(cmd_context* context);
 
+// The scope behind $root.context. Setting returns 1 when there is no such variable.
+ZT_API var_scope* context_link_get();
+ZT_API int context_link_set(var_scope* scope);
+
 // A context for the life of a block.
 class scoped_context : public cmd_context {
  public:
@@ -97,6 +101,17 @@ ZT_API cmdentry* command_list_delete(cmdentry* table, int index);
 ZT_API void command_list_free(cmdentry* table);
 ZT_API int command_destructor_freepriv(cmdentry* row);
 
+// What the floor of the views adds: commands work on the current view unless they name another one.
+ZT_API view* curview;
+struct view_commands {
+  // The row in the tables that a view offers, which come before the global ones, or null.
+  cmdentry* (*find)(view* where, const char* name, uint32_t hash) = nullptr;
+  void (*ran)() = nullptr;  // after every command
+};
+extern view_commands commands_of_views;
+
+// The first enabled row of that name, or null.
+cmdentry* find_command(resourcelist* list, const char* name, uint32_t hash);
 // Runs the first enabled row of that name: 1, or 0 when there is none.
 ZT_API int command_do_action(resourcelist* list, const char* name, char* args, cmd_context* context);
 // The same over all lists that a view offers, then the global one; answers 400 when nothing is found.

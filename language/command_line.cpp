@@ -12,7 +12,6 @@
 #include "core/tokenise.h"
 #include "language/vars.h"
 #include "language/expression.h"
-#include "view/view.h"
 
 static bool is_white(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 

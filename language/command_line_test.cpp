@@ -1,4 +1,5 @@
 #include "language/command_line.h"
+#include "commands/object_references.h"
 
 #include <doctest/doctest.h>
 

@@ -24,3 +24,18 @@ void cmdContextExit(cmd_context* context) {
   if (context->scope) var_scope_destroy(context->scope);
   *context = {};
 }
+
+static varentry* context_link() {
+  varentry* link = var_var_find_link_inscope(rootscope, "context");
+  return link && link->type == VAR_SCOPEPTR ? link : nullptr;
+}
+
+var_scope* context_link_get() {
+  const varentry* link = context_link();
+  return link ? link->as_scope() : nullptr;
+}
+
+int context_link_set(var_scope* scope) {
+  varentry* link = context_link();
+  return link ? var_set_pointer(link, scope) : 1;
+}

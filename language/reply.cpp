@@ -9,7 +9,7 @@
 #include <cstring>
 
 #include "language/command.h"
-#include "net/server.h"
+#include "language/connection.h"
 
 constexpr size_t longest_reply = 4095;
 
@@ -46,7 +46,7 @@ int tcp_write(tcp_connection* connection, std::string_view text) {
     write_all(connection->socket, text);
   } else {
     connection->out.append(text);
-    if (connection->out.size() >= connection->relieve_at) tcp_relieve(connection);
+    if (connection->relieve && connection->out.size() >= connection->relieve_at) connection->relieve(connection);
   }
   return static_cast<int>(text.size());
 }
@@ -167,24 +167,4 @@ int tcp_sayerror(cmd_context* context, int code, ...) {
   const int length = say(connection, code, arguments);
   va_end(arguments);
   return length;
-}
-
-static tcp_connection* first_of_type(tcp_connection* from, uint32_t type) {
-  while (from && from->type != type) from = from->next;
-  return from;
-}
-
-tcp_connection* tcp_findfirstIBC(tcp_server* server, uint32_t type) {
-  const std::lock_guard guard(server->mutex);
-  return first_of_type(server->first, type);
-}
-
-tcp_connection* tcp_findnextIBC(tcp_connection* connection) {
-  if (!connection) return nullptr;
-  const std::lock_guard guard(connection->server->mutex);
-  return first_of_type(connection->next, connection->type);
-}
-
-int tcp_getpeer(tcp_connection* connection, sockaddr* address, socklen_t* length) {
-  return getpeername(connection->socket, address, length);
 }

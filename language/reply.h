@@ -4,8 +4,6 @@
 // and sent by its own thread once the command lock is free, so a client that does not read holds up nobody.
 #pragma once
 
-#include <sys/socket.h>
-
 #include <cstdarg>
 #include <string_view>
 
@@ -14,7 +12,6 @@
 
 struct cmd_context;
 struct tcp_connection;
-struct tcp_server;
 
 struct tcp_stringbuffer {
   char* data;
@@ -65,9 +62,3 @@ enum reply_code {
   REPLY_AUTH_FAILED = 591,
 };
 ZT_API int tcp_sayerror(cmd_context* context, int code, ...);
-
-// The connections of one type, for types that only commands close, such as the peers of the position bus:
-// their records stay while the caller holds the command lock.
-ZT_API tcp_connection* tcp_findfirstIBC(tcp_server* server, uint32_t type);
-ZT_API tcp_connection* tcp_findnextIBC(tcp_connection* connection);
-ZT_API int tcp_getpeer(tcp_connection* connection, sockaddr* address, socklen_t* length);

@@ -11,8 +11,8 @@
 #include "language/command.h"
 #include "core/global_state.h"
 #include "core/log.h"
-#include "language/reply.h"
-#include "gui/event_loop.h"
+#include "language/connection.h"
+#include "core/main_thread.h"
 #include "language/script.h"
 #include "language/text.h"
 
@@ -152,6 +152,12 @@ static int run_script(script_handle* script, const char* label, cmd_context* con
   return global_state.script_break & SCRIPT_BREAK_OVERFLOW ? SCRIPT_TOO_DEEP : context->status;
 }
 
+[[gnu::constructor]] static void name_scripts_in_log() {
+  log_script_name = [](const cmd_context* context) -> const char* {
+    return context->script && context->script->entry ? context->script->entry->name : nullptr;
+  };
+}
+
 void script_stop(cmd_context* context) {
   if (context->reply) context->reply->flags |= context->script ? CONN_STOP_SCRIPT : CONN_CLOSE;
 }
@@ -195,7 +201,11 @@ int rc_set_outconn(const char* path, int discard, int open_flags, int mode) {
 
 int rc_init() {
   const int descriptor = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0);
-  if (descriptor >= 0) script_output = tcp_newconnection(&global_state.server, descriptor, CONN_SINK);
+  if (descriptor >= 0) {
+    script_output = new tcp_connection;
+    script_output->type = CONN_SINK;
+    script_output->socket = descriptor;
+  }
   constexpr int chatty = LOG_SEV_NOTICE | LOG_SEV_INFO | LOG_SEV_DEBUG | LOG_SEV_JUNK;
   const bool shown = MRDebugConfig.file_masks[LOG_SYS_MACROS] & chatty;
   if (script_output && !shown && rc_set_outconn("/dev/null", 1, O_WRONLY, 0) == 0) return 0;
@@ -205,6 +215,7 @@ int rc_init() {
 }
 
 void rc_exit() {
-  if (script_output) tcp_close(&global_state.server, std::exchange(script_output, nullptr));
+  if (script_output) close(script_output->socket);
+  delete std::exchange(script_output, nullptr);
   script_cache_flush();
 }

@@ -17,9 +17,12 @@
 #include "language/input_vars.h"
 #include "core/lock.h"
 #include "core/paths.h"
+#include "language/vars.h"
 
 static std::mutex list_mutex;  // guards the list; a session that is no template stays for ever
 static auth_session* first_session;
+static const char* active_name = global_state.user;
+const char* const* activeuser = &active_name;
 
 int authInit() {
   if (RAND_status() == 1) return 0;
@@ -212,4 +215,18 @@ int authUserTrust(const char* user, const char* token) {
   bin2hex(digest, 20, hex);
   const char* signature = token + stamp_length;
   return strlen(signature) == 40 && CRYPTO_memcmp(signature, hex, 40) == 0;
+}
+
+int activeuser_set(const char* name) {
+  if (!name || !name[0]) name = global_state.user;
+  if (name == active_name) return 0;
+  active_name = name;
+  const varentry* global = rootscope ? var_var_find_inscope(rootscope, "global") : nullptr;
+  if (!global || !global->has_scope()) return 0;
+  varentry* entry = var_var_find_link_inscope(global->as_scope(), "activeuser");
+  if (entry && entry->type == VAR_STRING) {
+    entry->value = const_cast<char*>(name);
+    var_set_string(entry, name);  // the same text: nothing is copied, but those who watch are told
+  }
+  return 0;
 }

@@ -34,3 +34,7 @@ ZT_API int authUserPass(const char* user, const char* password);
 ZT_API int authUserInGroup(const char* user, const char* group);
 ZT_API int authUserTrust(const char* user, const char* token);
 ZT_API int getcookie(char* buffer, int size);
+
+// The name of the user whose command runs. The caller keeps the text alive; null or "" means the global user.
+ZT_API const char* const* activeuser;
+ZT_API int activeuser_set(const char* name);

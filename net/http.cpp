@@ -11,7 +11,6 @@
 #include "core/lock.h"
 #include "core/log.h"
 #include "language/reply.h"
-#include "program/root_vars.h"
 #include "net/notify.h"
 #include "net/pictures.h"
 #include "net/server.h"

@@ -17,7 +17,7 @@ void http_start_reply(tcp_connection* connection, const char* status) {
 
 std::string http_cookie_name() {
   char name[32];
-  snprintf(name, sizeof name, "session%05d=", global_state.server.port);
+  snprintf(name, sizeof name, "session%05d=", command_server.port);
   return name;
 }
 

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <chrono>
 #include <cstdio>
 #include <memory>
 #include <optional>
@@ -29,8 +28,6 @@ namespace {
 constexpr int highest_level = 14;
 constexpr int checksum_block = 256;  // pixels
 constexpr int not_modified = 304;    // a status code like the others here
-
-bell new_frames;
 
 // ---- What is asked for ----
 
@@ -171,30 +168,6 @@ int take_snapshot(const picture_address& address, std::optional<uint32_t> seen, 
   return address.of_window ? copy_window(address, seen, copy) : copy_view(address, seen, copy);
 }
 
-}  // namespace
-
-// Once the frame runs it holds the command lock: whoever takes that next comes after the frame.
-void wait_for_due_frame() {
-  using namespace std::chrono_literals;
-  constexpr auto patience = 300ms;
-  bell_listener listener(&new_frames);
-  int before;
-  {
-    const command_guard guard(command_lock());
-    if (!view_render_wanted()) return;
-    before = global_state.framenum;
-  }
-  wake_event_loop();
-  const auto deadline = std::chrono::steady_clock::now() + patience;
-  for (auto now = deadline - patience; now < deadline; now = std::chrono::steady_clock::now()) {
-    listener.wait(-1, static_cast<int>((deadline - now) / 1ms) + 1);
-    const command_guard guard(command_lock());
-    if (global_state.framenum != before) return;
-  }
-}
-
-namespace {
-
 // ---- How it is sent ----
 
 enum class sending { chunked, closing, stream };
@@ -292,7 +265,7 @@ bool send_next(tcp_connection* connection, picture_stream* stream) {
 // Stays here as long as the client does.
 int serve_stream(tcp_connection* connection, uint32_t) {
   auto* const stream = static_cast<picture_stream*>(connection->role.get());
-  bell_listener listener(&new_frames);
+  bell_listener listener(&frame_drawn);
   while (send_next(connection, stream) &&
          listener.wait(connection->socket, 1000) != bell_listener::client_gone) {
   }
@@ -361,5 +334,3 @@ int httpHandleWindow(tcp_connection* connection, http_request& request) {
   address.of_window = true;
   return answer(connection, request, std::move(address));
 }
-
-void http_frame_drawn() { new_frames.ring(); }

@@ -16,7 +16,7 @@
 #include "core/log.h"
 #include "core/paths.h"
 #include "core/timer.h"
-#include "gui/event_loop.h"
+#include "core/main_thread.h"
 #include "net/server.h"
 #include "view/view.h"
 
@@ -66,8 +66,8 @@ bool is_valid(const bus_record& record) {
 }
 
 void send_to_peers(const bus_record& record) {
-  const std::lock_guard guard(global_state.server.mutex);
-  for (const tcp_connection* peer = global_state.server.first; peer; peer = peer->next) {
+  const std::lock_guard guard(command_server.mutex);
+  for (const tcp_connection* peer = command_server.first; peer; peer = peer->next) {
     if (peer->type != CONN_BUS_PEER) continue;
     const ssize_t sent = send(peer->socket, &record, sizeof record, MSG_DONTWAIT | MSG_NOSIGNAL);
     if (sent == sizeof record) continue;
@@ -94,7 +94,7 @@ void report_read_error(tcp_connection* connection, int error) {
 void bus_init() {
   slots.fill({});
   int port;
-  int socket = udp_make_listener(global_state.server.port, 1, &port);
+  int socket = udp_make_listener(command_server.port, 1, &port);
   if (socket < 0) socket = udp_make_listener(8034, 100, &port);
   if (socket < 0) {
     debug_printf(LOG_SYS_BUS, LOG_SEV_WARNING,
@@ -103,7 +103,7 @@ void bus_init() {
   }
   debug_printf(LOG_SYS_BUS, LOG_SEV_INFO, "bus_init: UDP listener for position bus bound to port %d.\n",
                port);
-  listener = tcp_newconnection(&global_state.server, socket, CONN_DATAGRAM);
+  listener = tcp_newconnection(&command_server, socket, CONN_DATAGRAM);
   if (!listener) {
     debug_printf(LOG_SYS_BUS, LOG_SEV_ERROR, "bus_init: Couldn't register UDP listner.\n");
     close(socket);
@@ -116,7 +116,7 @@ void bus_init() {
 
 // Does nothing when an error has closed the listener before.
 void bus_exit() {
-  if (listener) tcp_close(&global_state.server, std::exchange(listener, nullptr));
+  if (listener) tcp_close(&command_server, std::exchange(listener, nullptr));
 }
 
 int bus_haveudp(tcp_connection* connection, uint32_t event) {
@@ -145,11 +145,6 @@ int bus_haveudp(tcp_connection* connection, uint32_t event) {
   *target = {record};
   wake_event_loop();
   return 1;
-}
-
-void bus_send_view(view* where) {
-  const renderer_type* const type = where->current_renderer ? where->current_renderer->type : nullptr;
-  if (where->bus_send && type && type->bus_send) type->bus_send(where);
 }
 
 void bus_send_default(view* where) {

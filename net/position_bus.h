@@ -21,7 +21,6 @@ ZT_API void bus_exit();
 // The listener's handler; 1 when a camera came in. Any thread.
 ZT_API int bus_haveudp(tcp_connection* listener, uint32_t event);
 
-ZT_API void bus_send_view(view* where);  // in the way of the view's current renderer
 ZT_API void bus_send_default(view* where);
 ZT_API int bus_receive_default(view* where);  // 1 when the camera changed
 ZT_API void bus_send_2d(view* where);

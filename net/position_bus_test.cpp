@@ -85,8 +85,8 @@ TEST_CASE("cameras go to all peers; the slot used longest ago makes room") {
   tcp_connection peer;
   peer.type = CONN_BUS_PEER;
   peer.socket = line.ends[0];
-  peer.next = global_state.server.first;
-  global_state.server.first = &peer;
+  peer.next = command_server.first;
+  command_server.first = &peer;
 
   view where = named("sender");
   where.camera = {{1, 2, 3}, {4, 5, 6}, {}, {}};
@@ -118,6 +118,6 @@ TEST_CASE("cameras go to all peers; the slot used longest ago makes room") {
   CHECK(bus_get_framenum("sender") == -1);
   CHECK(bus_get_framenum("other 0") == global_state.framenum);
   CHECK(socket_pair().receive(datagram("one too many", 1)) == 0);
-  global_state.server.first = peer.next;
+  command_server.first = peer.next;
   peer.socket = -1;
 }

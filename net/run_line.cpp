@@ -8,10 +8,9 @@
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "language/reply.h"
-#include "program/root_vars.h"
-#include "gui/event_loop.h"
-#include "net/server.h"
+#include "core/main_thread.h"
 #include "language/session.h"
+#include "net/server.h"
 #include "view/render.h"
 
 constexpr int longest_turn = 256;  // lines, while others wait

@@ -24,6 +24,8 @@
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
+tcp_server command_server;
+
 namespace {
 
 constexpr int tick_ms = 1000;
@@ -349,6 +351,7 @@ tcp_connection* tcp_newconnection(tcp_server* server, int socket, uint32_t type)
   connection->server = server;
   connection->socket = socket;
   connection->type = type;
+  connection->relieve = tcp_relieve;
   const std::lock_guard guard(server->mutex);
   connection->next = server->first;
   return server->first = connection.release();
@@ -449,4 +452,24 @@ void tcp_relieve(tcp_connection* connection) {
 
 void tcp_cb_connection_dead(tcp_connection* connection) {
   debug_printf(LOG_SYS_NETWORK, LOG_SEV_DEBUG, "Killing socket %d.\n", connection->socket);
+}
+
+static tcp_connection* first_of_type(tcp_connection* from, uint32_t type) {
+  while (from && from->type != type) from = from->next;
+  return from;
+}
+
+tcp_connection* tcp_findfirstIBC(tcp_server* server, uint32_t type) {
+  const std::lock_guard guard(server->mutex);
+  return first_of_type(server->first, type);
+}
+
+tcp_connection* tcp_findnextIBC(tcp_connection* connection) {
+  if (!connection) return nullptr;
+  const std::lock_guard guard(connection->server->mutex);
+  return first_of_type(connection->next, connection->type);
+}
+
+int tcp_getpeer(tcp_connection* connection, sockaddr* address, socklen_t* length) {
+  return getpeername(connection->socket, address, length);
 }

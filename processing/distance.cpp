@@ -5,7 +5,6 @@
 
 #include "core/parallel.h"
 #include "core/waitbar.h"
-#include "view/renderer.h"
 #include "volume/field_access.h"
 
 namespace {
@@ -99,26 +98,4 @@ extrafield* voxel_distances_normalize(voxelfield* volume, int value, const ef_ve
                                [=](uint8_t* begin, uint8_t* end) {
                                  for (uint8_t* d = begin; d < end; ++d) *d = *d ? far : uint8_t{0};
                                });
-}
-
-extrafield* voxel_recalc_hide(voxelfield* volume, renderer* instance, int clear_only) {
-  extrafield* depth = volume_getfield_checksize_volume("Depth", volume, EF_U8);
-  const extrafield* classes = volume_getfield_checksize_volume("Class", volume, EF_U8);
-  if (!depth || !classes || !instance) return nullptr;
-  uint8_t hidden[256];
-  for (int c = 0; c < 256; ++c) hidden[c] = instance->classes[c].opacity == 0;
-  const auto* marks = classes->plane<const uint8_t>();
-  auto* data = depth->plane<uint8_t>();
-  const size_t slice = static_cast<size_t>(volume->size[0]) * volume->size[1];
-  waitbarInit("MARKDC_VIS", volume->size[2]);
-  parallel_slabs(volume->size[2], [&](int64_t first, int64_t last, int worker) {
-    for (size_t i = first * slice; i < last * slice; ++i) {
-      const uint8_t hides = hidden[marks[i]];
-      data[i] = clear_only ? static_cast<uint8_t>(hides ? data[i] : 0) : hides;
-    }
-    waitbarUpdate(worker, static_cast<int>(last - first), 0);
-  });
-  waitbarExit();
-  extrafield_changed(depth);
-  return depth;
 }

@@ -18,8 +18,6 @@ ZT_API extrafield* voxel_norm_set(voxelfield* volume, int value, const ef_vector
 ZT_API extrafield* voxel_distances_decrement(voxelfield* volume, const ef_vector* from, const ef_vector* to);
 ZT_API extrafield* voxel_distances_normalize(voxelfield* volume, int value, const ef_vector* from,
                                              const ef_vector* to);
-// Marks what the renderer shows of the first block: 0 visible, 1 hidden; with `clear_only` just the zeros.
-ZT_API extrafield* voxel_recalc_hide(voxelfield* volume, renderer* instance, int clear_only);
 
 // The map of one block in place: every 0 is a seed.
 ZT_API void make_distance_map(uint8_t* depth, int width, int height, int slices);

@@ -6,6 +6,7 @@
 #include "core/taskpool.h"
 #include "gui/event_loop.h"
 #include "net/position_bus.h"
+#include "net/server.h"
 #include "language/script.h"
 #include "view/autopilot.h"
 #include "volume/sets.h"
@@ -28,7 +29,7 @@ int main(int argc, char** argv) {
   signal(SIGPIPE, SIG_IGN);
   signal(SIGALRM, SIG_IGN);
   const char* const host = options.bind_host.empty() ? nullptr : options.bind_host.c_str();
-  if (tcp_init(&global_state.server, host, options.first_port, options.port_count) != 0) {
+  if (tcp_init(&command_server, host, options.first_port, options.port_count) != 0) {
     debug_printf(LOG_SYS_INITEXIT, LOG_SEV_ERROR, "zemtal: ERROR: Problems spawing off command socket.\n");
     return 1;
   }

@@ -9,8 +9,10 @@
 #include "language/command.h"
 #include "language/command_line.h"
 #include "core/global_state.h"
+#include "net/server.h"
 #include "core/identifiers.h"
 #include "language/input_vars.h"
+#include "language/session.h"
 #include "core/paths.h"
 #include "language/var_fields.h"
 #include "language/vars.h"
@@ -18,8 +20,6 @@
 #include "view/view.h"
 
 static std::unique_ptr<cmd_context> render_context;
-static const char* active_name = global_state.user;
-const char* const* activeuser = &active_name;
 
 // ---- What the tables publish ----
 
@@ -38,10 +38,10 @@ static void publish_state(var_scope* global) {
       {"build", s.build},
       {"target", s.target},
       {"user", s.user},
-      {"activeuser", active_name},
+      {"activeuser", *activeuser},
       {"tcp.hostname", s.hostname},
       {"tcp.domainname", s.domainname},
-      {"tcp.httpport", s.server.port},
+      {"tcp.httpport", command_server.port},
       {"udp.listenport", s.bus_port},
       {"marigold.maxrate", s.remote_view.maxrate},
       {"marigold.defaultrate", s.remote_view.defaultrate},
@@ -240,7 +240,7 @@ void view_vars_exit() {
   }
   if (render_context) cmdContextExit(render_context.get());
   render_context.reset();
-  active_name = global_state.user;
+  activeuser_set(nullptr);
 }
 
 // ---- The render context ----
@@ -284,35 +284,4 @@ uint32_t view_vars_expand_in_rendercontext(const char* text, char* buffer, int s
     expand(&context);
   }
   return crc32_text(buffer);
-}
-
-// ---- The running command ----
-
-static varentry* context_link() {
-  varentry* link = var_var_find_link_inscope(rootscope, "context");
-  return link && link->type == VAR_SCOPEPTR ? link : nullptr;
-}
-
-var_scope* context_link_get() {
-  const varentry* link = context_link();
-  return link ? link->as_scope() : nullptr;
-}
-
-int context_link_set(var_scope* scope) {
-  varentry* link = context_link();
-  return link ? var_set_pointer(link, scope) : 1;
-}
-
-int activeuser_set(const char* name) {
-  if (!name || !name[0]) name = global_state.user;
-  if (name == active_name) return 0;
-  active_name = name;
-  const varentry* global = rootscope ? var_var_find_inscope(rootscope, "global") : nullptr;
-  if (!global || !global->has_scope()) return 0;
-  varentry* entry = var_var_find_link_inscope(global->as_scope(), "activeuser");
-  if (entry && entry->type == VAR_STRING) {
-    entry->value = const_cast<char*>(name);
-    var_set_string(entry, name);  // the same text: nothing is copied, but those who watch are told
-  }
-  return 0;
 }

@@ -19,11 +19,3 @@ ZT_API void view_vars_exit();
 ZT_API void view_vars_set_rendercontext(const view* where);
 // Copies the text with its "${...}" replaced; returns a checksum of the result, to see whether it changed.
 ZT_API uint32_t view_vars_expand_in_rendercontext(const char* text, char* buffer, int size);
-
-// The scope behind $root.context. Setting returns 1 when there is no such variable.
-ZT_API var_scope* context_link_get();
-ZT_API int context_link_set(var_scope* scope);
-
-// The name of the user whose command runs. The caller keeps the text alive; null or "" means the global user.
-ZT_API const char* const* activeuser;
-ZT_API int activeuser_set(const char* name);

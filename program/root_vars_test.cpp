@@ -1,4 +1,5 @@
 #include "program/root_vars.h"
+#include "language/session.h"
 
 #include <doctest/doctest.h>
 

@@ -31,6 +31,7 @@
 #include "gui/start_picture.h"
 #include "gui/window.h"
 #include "net/position_bus.h"
+#include "net/server.h"
 #include "language/session.h"
 #include "language/script.h"
 #include "view/clut.h"
@@ -259,7 +260,7 @@ void greet(const start_options& options) {
   std::string host = options.bind_host;
   if (host.empty() || host == "0.0.0.0" || host == "::") host = "127.0.0.1";
   if (host.find(':') != std::string::npos) host = "[" + host + "]";
-  const int port = global_state.server.port;
+  const int port = command_server.port;
   fprintf(stderr,
           "Zemtal %s is ready. In a browser you are logged in by this link, until the program ends:\n"
           "  http://%s:%d/wizards/?session%05d=%s\n",
@@ -300,7 +301,7 @@ void shut_down() {
   sets_exit();
   rc_exit();
   bus_exit();
-  tcp_exit(&global_state.server);
+  tcp_exit(&command_server);
   modules_finalize();
   view_destroy_all_views();  // while the renderer types are still in memory
   window_destroy_all();

@@ -1,7 +1,7 @@
 // The camera of a view: where it starts, how it stays orthonormal, and how views share it.
 #include "language/sync.h"
 #include "view/view.h"
-#include "volume/placement.h"
+#include "view/volumes_in_view.h"
 
 // Of length 1. One without a length gets an x of 1.
 static void normalize(vector3* v) {

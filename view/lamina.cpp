@@ -9,7 +9,7 @@
 #include "view/renderer.h"
 #include "view/transforms.h"
 #include "volume/linked_list.h"
-#include "volume/placement.h"
+#include "view/volumes_in_view.h"
 
 static lamina* newest = nullptr;
 

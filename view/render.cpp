@@ -12,12 +12,11 @@
 #include "core/log.h"
 #include "core/paths.h"
 #include "core/timer.h"
-#include "net/position_bus.h"
 #include "core/matrix.h"
 #include "view/autopilot.h"
 #include "view/position_file.h"
 #include "view/transforms.h"
-#include "volume/placement.h"
+#include "view/volumes_in_view.h"
 #include "volume/voxels.h"
 
 namespace {

@@ -97,6 +97,8 @@ void view_renderer_remove_voxfield(view* where, const voxelfield* volume) {
   }
 }
 
+[[gnu::constructor]] static void watch_volumes() { volume_emptied = views_renderer_remove_voxfield; }
+
 void views_renderer_remove_voxfield(const voxelfield* volume) {
   for (view* where = viewroot; where; where = where->next) view_renderer_remove_voxfield(where, volume);
 }

@@ -4,7 +4,7 @@
 
 #include "core/matrix.h"
 #include "view/view.h"
-#include "volume/placement.h"
+#include "view/volumes_in_view.h"
 
 // ---- Between the camera and the view vectors ----
 

@@ -19,7 +19,6 @@
 #include "volume/linked_list.h"
 
 view* viewroot = nullptr;
-view* curview = nullptr;
 renderer* currenderer = nullptr;
 
 static void mark_all_tiles(view* where) { std::fill(std::begin(where->tiles), std::end(where->tiles), ~0u); }

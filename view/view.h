@@ -6,7 +6,7 @@
 
 #include "core/export.h"
 #include "core/log.h"
-#include "core/registry.h"
+#include "language/command.h"
 #include "platform/ggi.h"
 #include "view/render_buffer.h"
 #include "view/renderer.h"
@@ -109,7 +109,6 @@ struct view {
 };
 
 ZT_API view* viewroot;
-ZT_API view* curview;
 ZT_API renderer* currenderer;
 
 // Life and settings.
@@ -146,6 +145,8 @@ ZT_API int view_mark_all_for_disp_with(uint32_t bits);
 ZT_API int view_mark_all_for_rerender();
 ZT_API int viewMarkDispByFoR(const char* frame_of_reference, uint32_t bits);
 ZT_API int view_copy_redraw_to_widgets();
+// Couples the camera with other programs, in the way of the renderer types (net/position_bus.h).
+ZT_API void bus_send_view(view* where);
 ZT_API int view_bus_receive_all();
 ZT_API int view_set_current(view* where);
 ZT_API int view_set_current_byname(const char* name);

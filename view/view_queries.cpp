@@ -82,6 +82,11 @@ int viewMarkDispByFoR(const char* frame_of_reference, uint32_t bits) {
   });
 }
 
+void bus_send_view(view* where) {
+  const renderer_type* const type = where->current_renderer ? where->current_renderer->type : nullptr;
+  if (where->bus_send && type && type->bus_send) type->bus_send(where);
+}
+
 int view_bus_receive_all() {
   return count_views([](view& each) {
     const renderer_type* const type = each.current_renderer ? each.current_renderer->type : nullptr;

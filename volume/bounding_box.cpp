@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "core/matrix.h"
-#include "view/view.h"
 #include "volume/placement.h"
 
 bbox global_bbox;
@@ -12,8 +11,9 @@ namespace {
 struct placement {
   double values[12];
 
-  explicit placement(const voxelfield* volume, const char* frame_of_reference = nullptr) {
-    voxelfield_gettrans(volume, frame_of_reference, values);
+  explicit placement(const voxelfield* volume) {
+    std::copy_n(volume->v2w, 9, values);
+    std::copy_n(volume->offset, 3, values + 9);
   }
   void apply(const double* point, double* result) const {
     for (size_t i = 0; i < 3; ++i) {
@@ -23,36 +23,30 @@ struct placement {
   }
 };
 
-// The eight corners of the voxel block, mapped to world coordinates and then by `map` in place.
-template <class Map>
-void add_corners(const voxelfield* volume, const placement& place, bbox* box, Map&& map) {
+// The eight corners of the voxel block in world coordinates.
+void add_corners(const voxelfield* volume, const placement& place, bbox* box) {
   for (int corner = 0; corner < 8; ++corner) {
     double voxel[3], point[3];
     for (int i = 0; i < 3; ++i) voxel[i] = corner >> i & 1 ? volume->size[i] : 0;
     place.apply(voxel, point);
-    map(point);
     bbox_add(box, point);
   }
 }
 
-void copy_parts(const bbox& box, double* min, double* max, double* extent) {
+}  // namespace
+
+void bbox_copy_parts(const bbox& box, double* min, double* max, double* extent) {
   if (min) std::copy_n(box.min, 3, min);
   if (max) std::copy_n(box.max, 3, max);
   if (extent) std::copy_n(box.extent, 3, extent);
 }
 
-void clip(double* point, const bbox& box) {
+void bbox_clip(double* point, const bbox& box) {
   for (int i = 0; i < 3; ++i) {
     if (point[i] < box.min[i]) point[i] = box.min[i];
     if (point[i] > box.max[i]) point[i] = box.max[i];
   }
 }
-
-double along(const double* point, const vector3& axis) {
-  return point[0] * axis.x + point[1] * axis.y + point[2] * axis.z;
-}
-
-}  // namespace
 
 bbox* bbox_clear(bbox* box) {
   std::fill_n(box->min, 3, 1000000);
@@ -70,7 +64,7 @@ void bbox_add(bbox* box, const double* point) {
 }
 
 void gcs_update_bbox_vf2(const voxelfield* volume, bbox* box) {
-  add_corners(volume, placement(volume), box, [](double*) {});
+  add_corners(volume, placement(volume), box);
 }
 
 void gcs_get_bbox_vf2(const voxelfield* volume, bbox* box) { gcs_update_bbox_vf2(volume, bbox_clear(box)); }
@@ -78,13 +72,13 @@ void gcs_get_bbox_vf2(const voxelfield* volume, bbox* box) { gcs_update_bbox_vf2
 void gcs_get_bbox_vf(const voxelfield* volume, double* min, double* max, double* extent) {
   bbox box;
   gcs_get_bbox_vf2(volume, &box);
-  copy_parts(box, min, max, extent);
+  bbox_copy_parts(box, min, max, extent);
 }
 
 void gcs_clip_bbox_vf(double* point, const voxelfield* volume) {
   bbox box;
   gcs_get_bbox_vf2(volume, &box);
-  clip(point, box);
+  bbox_clip(point, box);
 }
 
 void lcs_clip_gcsbbox_vf(double* point, const voxelfield* volume) {
@@ -95,31 +89,6 @@ void lcs_clip_gcsbbox_vf(double* point, const voxelfield* volume) {
   gcs_clip_bbox_vf(world, volume);
   for (int i = 0; i < 3; ++i) world[i] -= place.values[9 + i];
   matrix_mult(3, 3, inverse, 1, 3, world, point);
-}
-
-void gcs_update_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box) {
-  add_corners(volume, placement(volume, where->FrameOfReference), box, [where](double* point) {
-    const double projected[] = {along(point, where->vright), along(point, where->vdown),
-                                along(point, where->vdir)};
-    std::copy_n(projected, 3, point);
-  });
-}
-
-void gcs_get_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box) {
-  gcs_update_viewaligned_bbox_vf2(volume, where, bbox_clear(box));
-}
-
-void gcs_get_viewaligned_bbox_vf(const voxelfield* volume, const view* where, double* min, double* max,
-                                 double* extent) {
-  bbox box;
-  gcs_get_viewaligned_bbox_vf2(volume, where, &box);
-  copy_parts(box, min, max, extent);
-}
-
-void vcs_clip_viewaligned_bbox_vf(double* point, const voxelfield* volume, const view* where) {
-  bbox box;
-  gcs_get_viewaligned_bbox_vf2(volume, where, &box);
-  clip(point, box);
 }
 
 void voxelfield_update_global_bbox(const voxelfield* volume) { gcs_update_bbox_vf2(volume, &global_bbox); }

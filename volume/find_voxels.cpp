@@ -6,7 +6,6 @@
 #include <limits>
 #include <mutex>
 
-#include "language/command_line.h"
 #include "core/parallel.h"
 #include "language/reply.h"
 #include "core/tokenise.h"

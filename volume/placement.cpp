@@ -7,9 +7,6 @@
 
 #include "core/paths.h"
 #include "core/matrix.h"
-#include "view/registration.h"
-#include "view/transforms.h"
-#include "view/view.h"
 
 voxelfield* voxel_make_matrix(voxelfield* v) {
   for (int i = 0; i < 3; ++i) {
@@ -41,20 +38,6 @@ voxelfield* volume_turned(voxelfield* volume) {
 void voxel_turn_matrix_init(voxelfield* volume) {
   std::copy_n(identity, 9, volume->turn);
   voxel_make_matrix(volume);
-}
-
-int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform) {
-  const MRRegistration* const map =
-      target && *target ? MRRegistrationFindByTargets(volume->FrameOfReference, target) : nullptr;
-  if (map) {
-    matrix_mult(3, 3, map->matrix, 3, 3, volume->v2w, transform);
-    matrix_mult(3, 3, map->matrix, 1, 3, volume->offset, transform + 9);
-    for (int i = 0; i < 3; ++i) transform[9 + i] += map->translation[i];
-  } else {
-    std::copy_n(volume->v2w, 9, transform);
-    std::copy_n(volume->offset, 3, transform + 9);
-  }
-  return 0;
 }
 
 int volume_checkclip(voxelfield* volume) {
@@ -98,22 +81,6 @@ void volume_turn_by(voxelfield* volume, const double* centre, const double* turn
 int volume_turn(voxelfield* volume, const double* centre, double a, double b, double c) {
   double turn[9];
   matrix_make_turnmatrix(a, b, c, turn);
-  volume_turn_by(volume, centre, turn);
-  return 0;
-}
-
-int volume_move_reltoview(voxelfield* volume, const double* vector, const view* where) {
-  const vector3 relative = {vector[0], vector[1], vector[2]};
-  vector3 move;
-  view_make_movevec_reltoview(where, &relative, &move);
-  const double components[] = {move.x, move.y, move.z};
-  return volume_move(volume, components);
-}
-
-int volume_turn_reltoview(voxelfield* volume, const double* centre, double a, double b, double c,
-                          const view* where) {
-  double turn[9];
-  view_make_turnmatrix_reltoview(where, a, c, b, turn);  // it takes the viewing axis before the down axis
   volume_turn_by(volume, centre, turn);
   return 0;
 }

@@ -8,9 +8,6 @@
 
 ZT_API voxelfield* voxel_make_matrix(voxelfield* volume);  // after every change of scale or turn
 ZT_API void voxel_turn_matrix_init(voxelfield* volume);
-// Twelve doubles: matrix, then translation; into the target frame of reference when a registration leads
-// there.
-ZT_API int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform);
 // The directions of the voxel axes in the patient, row by row, as other programs want them. DICOM slices lie
 // unturned in the world, whatever their orientation, until somebody turns them.
 const double* volume_patient_axes(const voxelfield& volume);
@@ -20,10 +17,6 @@ ZT_API int volume_checkclip(voxelfield* volume);
 ZT_API int voxelfield_checkphysicalsize(voxelfield* volume);
 ZT_API int volume_move(voxelfield* volume, const double* vector);
 ZT_API int volume_turn(voxelfield* volume, const double* centre, double a, double b, double c);
-// The same along and about the right, down and viewing axes of a view.
-ZT_API int volume_move_reltoview(voxelfield* volume, const double* vector, const view* where);
-ZT_API int volume_turn_reltoview(voxelfield* volume, const double* centre, double a, double b, double c,
-                                 const view* where);
 void volume_turn_by(voxelfield* volume, const double* centre, const double* matrix);
 
 ZT_API void mat_get_turnmat(const char* axis, double angle, double* matrix);
@@ -40,7 +33,7 @@ ZT_API const char* vec_getmaxaxis_str(const double* vector, int mode);
 ZT_API void vec_lfp(const double* p1, const double* d1, const double* p2, const double* d2, double* a,
                     double* b);
 
-// Bounding boxes, in world coordinates or along a view's axes. Outputs may be null.
+// Bounding boxes in world coordinates. Outputs may be null.
 struct bbox {
   double min[3];
   double max[3];
@@ -48,16 +41,13 @@ struct bbox {
 };
 ZT_API bbox* bbox_clear(bbox* box);  // empty: from +1000000 to -1000000
 ZT_API void bbox_add(bbox* box, const double* point);
+void bbox_copy_parts(const bbox& box, double* min, double* max, double* extent);
+void bbox_clip(double* point, const bbox& box);  // moves the point into the box
 ZT_API void gcs_update_bbox_vf2(const voxelfield* volume, bbox* box);  // adds the volume's corners
 ZT_API void gcs_get_bbox_vf2(const voxelfield* volume, bbox* box);
 ZT_API void gcs_get_bbox_vf(const voxelfield* volume, double* min, double* max, double* extent);
 ZT_API void gcs_clip_bbox_vf(double* point, const voxelfield* volume);
 ZT_API void lcs_clip_gcsbbox_vf(double* point, const voxelfield* volume);  // a point in voxels
-ZT_API void gcs_update_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box);
-ZT_API void gcs_get_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box);
-ZT_API void gcs_get_viewaligned_bbox_vf(const voxelfield* volume, const view* where, double* min, double* max,
-                                        double* extent);
-ZT_API void vcs_clip_viewaligned_bbox_vf(double* point, const voxelfield* volume, const view* where);
 ZT_API bbox global_bbox;  // around all volumes
 ZT_API void voxelfield_setup_global_bbox();
 ZT_API void voxelfield_update_global_bbox(const voxelfield* volume);

@@ -1,4 +1,4 @@
-#include "volume/placement.h"
+#include "view/volumes_in_view.h"
 
 #include <algorithm>
 #include <cmath>

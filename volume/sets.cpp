@@ -1,6 +1,10 @@
 #include "volume/sets.h"
 
+#include <algorithm>
+#include <cstring>
 #include <iterator>
+
+#include "core/tokenise.h"
 
 uint32_t sets[256];
 uint8_t setmap[256];
@@ -76,4 +80,25 @@ void sets_makemaptrans(uint32_t a, uint32_t b, uint8_t* map) {
     if (next < std::size(sets)) target = static_cast<uint8_t>(next++);
     map[value] = target;
   }
+}
+
+int parse_getset(char** cursor, uint32_t set) {
+  if (parse_skipwhitespace(cursor) != 0 || !**cursor) return 1;
+  sets_zero(set);
+  const bool others = strchr("!^~", **cursor);
+  if (others) ++*cursor;
+  bool listed[256] = {};
+  bool any = false;
+  int from = 0, to = 0;
+  do {
+    while (**cursor == ',') ++*cursor;
+    if (parse_getintrange_nws(cursor, &from, &to) != 0) break;
+    from = std::max(from, 0);
+    to = std::min(to, 255);
+    if (to < from) return -1;
+    std::fill(listed + from, listed + to + 1, any = true);
+  } while (**cursor == ',');
+  if (!any) return -1;
+  for (size_t c = 0; c < std::size(sets); ++c) sets[c] |= listed[c] != others ? set : 0;
+  return 0;
 }

@@ -41,3 +41,7 @@ ZT_API void sets_xor(uint32_t a, uint32_t b, uint32_t c);
 // The classes of a, in order, go to those of b, in order; when b runs out, to its last. All others go to 0.
 ZT_API void sets_makemap(uint32_t a, uint32_t b);
 ZT_API void sets_makemaptrans(uint32_t a, uint32_t b, uint8_t* map);
+
+// Classes such as "1-3,7", "200-" or "!0" (all others) into the class sets of a mask, which are emptied
+// first. 0, 1 when nothing is left to read, -1 when it is no such list.
+ZT_API int parse_getset(char** cursor, uint32_t set);

@@ -11,7 +11,6 @@
 #include "core/paths.h"
 #include "language/sync.h"
 #include "volume/linked_list.h"
-#include "files/volume_files.h"
 #include "volume/volume_names.h"
 #include "volume/volume_object.h"
 #include "volume/volume_vars.h"
@@ -63,13 +62,6 @@ int voxelfield_set_by_vf(voxelfield* volume) {
   volume_vars_follow_current();
   volume_list_changed();
   return 0;
-}
-
-std::vector<voxelfield*> volumes_to_replace(int mode) {
-  std::vector<voxelfield*> volumes;
-  if (mode == LOAD_INTO && curvoxelfield) volumes.push_back(curvoxelfield);
-  if (mode == LOAD_INSTEAD) each_volume([&](voxelfield& volume) { volumes.push_back(&volume); });
-  return volumes;
 }
 
 // ---- Names and order ----

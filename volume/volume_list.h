@@ -40,7 +40,5 @@ bool volume_set_size(voxelfield* volume, const ef_vector& size);
 // freed. The volume keeps its name, its place in the list, its variables and, if the record has none, its
 // frame of reference.
 void volume_take(voxelfield* volume, voxelfield* source);
-// What a load replaces when it has succeeded, by its load_mode: the current volume, all, or none.
-std::vector<voxelfield*> volumes_to_replace(int mode);
 // Destroys volumes that are in the list: many at once without a walk for each.
 void volumes_destroy(std::span<voxelfield* const> volumes);

@@ -11,7 +11,6 @@
 #include "core/big_memory.h"
 #include "core/identifiers.h"
 #include "core/paths.h"
-#include "view/renderer.h"
 #include "volume/linked_list.h"
 #include "volume/placement.h"
 #include "volume/volume_list.h"
@@ -134,9 +133,11 @@ static void release_parts(voxelfield* volume) {
   aliaslist_del_all(&volume->aliases);
 }
 
+void (*volume_emptied)(const voxelfield*);
+
 void voxel_free_field(voxelfield* volume) {
   release_parts(volume);
-  views_renderer_remove_voxfield(volume);
+  if (volume_emptied) volume_emptied(volume);
 }
 
 int voxel_allocate_field(voxelfield* volume, int dimensions, const ef_vector* size, int no_depth,

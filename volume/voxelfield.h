@@ -72,6 +72,7 @@ ZT_API int voxel_allocate_field(voxelfield* volume, int dimensions, const ef_vec
                                 int no_class);
 ZT_API void voxelfield_base_init(voxelfield* record);
 ZT_API void voxel_free_field(voxelfield* volume);
+extern void (*volume_emptied)(const voxelfield*);  // its last step: renderers let go of the volume
 ZT_API int voxelfield_destroy(voxelfield* volume);
 
 // The current volume, names and order.

@@ -6,7 +6,7 @@
 #include "core/matrix.h"
 #include "view/transforms.h"
 #include "volume/field_access.h"
-#include "volume/placement.h"
+#include "view/volumes_in_view.h"
 #include "volume/volume_object.h"
 
 // Positions are 32 bits, half of them for the voxel.

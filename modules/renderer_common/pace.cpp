@@ -2,7 +2,7 @@
 
 #include "core/global_state.h"
 #include "core/timer.h"
-#include "gui/event_loop.h"
+#include "core/main_thread.h"
 #include "core/waitbar.h"
 #include "view/view.h"
 

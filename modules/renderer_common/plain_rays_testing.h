@@ -18,7 +18,7 @@
 #include "view/render.h"
 #include "view/view_testing.h"
 #include "volume/field_testing.h"
-#include "volume/placement.h"
+#include "view/volumes_in_view.h"
 #include "volume/voxels.h"
 
 inline int32_t fixed16(double value) { return static_cast<int32_t>(std::nearbyint(value * 65536)); }

@@ -4,7 +4,7 @@
 #include <string>
 #include <utility>
 
-#include "net/server.h"
+#include "language/connection.h"
 
 struct captured : tcp_connection {
   captured() { flags = CONN_CAPTURE | CONN_KEEP; }

@@ -3,7 +3,7 @@
 #include <cinttypes>
 #include <cstdio>
 
-#include "language/command_line.h"
+#include "commands/object_references.h"
 #include "language/results.h"
 #include "language/vars.h"
 #include "commands/voxel_call.h"

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "language/command_line.h"
+#include "commands/object_references.h"
 #include "language/results.h"
 #include "commands/voxel_call.h"
 #include "modules/command/tagsort/tagsort.h"

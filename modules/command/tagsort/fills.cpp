@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <optional>
 
-#include "language/command_line.h"
+#include "commands/object_references.h"
 #include "core/tokenise.h"
 #include "commands/voxel_call.h"
 #include "modules/command/tagsort/marked_greys.h"

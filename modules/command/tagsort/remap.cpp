@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <vector>
 
-#include "language/command_line.h"
 #include "language/results.h"
 #include "commands/voxel_call.h"
 #include "modules/command/tagsort/tagsort.h"

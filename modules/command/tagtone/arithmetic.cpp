@@ -3,7 +3,7 @@
 #include <cmath>
 #include <vector>
 
-#include "language/command_line.h"
+#include "commands/object_references.h"
 #include "core/tokenise.h"
 #include "modules/command/tagtone/tagtone.h"
 

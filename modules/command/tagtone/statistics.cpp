@@ -3,7 +3,7 @@
 #include <cinttypes>
 #include <cmath>
 
-#include "language/command_line.h"
+#include "commands/object_references.h"
 #include "language/reply.h"
 #include "language/results.h"
 #include "core/tokenise.h"

@@ -6,6 +6,7 @@
 #include "net/position_bus.h"
 #include "processing/distance.h"
 #include "volume/reshape.h"
+#include "view/volumes_in_view.h"
 
 ZT_MODULE(renderer, zemtal);
 

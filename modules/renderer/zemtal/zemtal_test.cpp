@@ -2,7 +2,7 @@
 #include <set>
 
 #include "modules/renderer_common/plain_rays_testing.h"
-#include "volume/volume_list.h"
+#include "view/volumes_in_view.h"
 
 namespace {
 

@@ -1,0 +1,16 @@
+// What every floor may ask of the main thread. The event loop sets the answers; a program without one gets
+// none.
+#pragma once
+
+#include "core/export.h"
+
+struct main_thread_calls {
+  void (*wake)() = nullptr;
+  void (*read_abort_keys)() = nullptr;
+};
+extern main_thread_calls main_thread;
+
+// Ends its wait for input. Any thread, any time: for whoever has work for it.
+void wake_event_loop();
+// Long operations look for the abort keys with this, from any thread.
+ZT_API int inputCheckEscapesTS();

@@ -1,0 +1,26 @@
+// Volumes as a view sees them: in its frame of reference, along its axes.
+#pragma once
+
+#include "volume/placement.h"
+
+struct renderer;
+struct view;
+
+// Twelve doubles: matrix, then translation; into the target frame of reference when a registration leads
+// there.
+ZT_API int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform);
+
+// volume_move and volume_turn along and about the right, down and viewing axes of a view.
+ZT_API int volume_move_reltoview(voxelfield* volume, const double* vector, const view* where);
+ZT_API int volume_turn_reltoview(voxelfield* volume, const double* centre, double a, double b, double c,
+                                 const view* where);
+
+// Bounding boxes along the right, down and viewing axes. Outputs may be null.
+ZT_API void gcs_update_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box);
+ZT_API void gcs_get_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box);
+ZT_API void gcs_get_viewaligned_bbox_vf(const voxelfield* volume, const view* where, double* min, double* max,
+                                        double* extent);
+ZT_API void vcs_clip_viewaligned_bbox_vf(double* point, const voxelfield* volume, const view* where);
+
+// Marks what the renderer shows of the first 3-D block: 0 visible, 1 hidden; with `clear_only` just the zeros.
+ZT_API extrafield* voxel_recalc_hide(voxelfield* volume, renderer* instance, int clear_only);
