@@ -116,6 +116,13 @@ void matrix_invert(const double in[9], double out[9]) {
   for (int i = 0; i < 9; ++i) out[i] = cofactor(i % 3, i / 3) / determinant;
 }
 
+affine_map inverse(const affine_map& map) {
+  affine_map result = {};
+  matrix_invert(map.matrix, result.matrix);
+  result.offset = -result.turn(map.offset);
+  return result;
+}
+
 void matrix_solve_svd(int m, int n, const double* a, const double* b, double* x) {
   if (m < 1 || n < 1) return matrix_zero(1, std::max(n, 0), x);
   const Eigen::Map<const Eigen::MatrixXd> system(a, m, n);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/export.h"
+#include "core/vectors.h"
 
 ZT_API double* matrix_alloc(int cols, int rows);  // not cleared
 ZT_API void matrix_free(double* matrix);
@@ -26,6 +27,7 @@ ZT_API int matrix_make_lower_triang(int cols, int rows, double* matrix);
 ZT_API double matrix_determinant(int cols, int rows, const double* matrix);  // 0 unless square
 // Of a 3 x 3 matrix. There is no test for a singular one.
 ZT_API void matrix_invert(const double in[9], double out[9]);
+ZT_API_CLASS affine_map inverse(const affine_map& map);
 // The shortest x that comes nearest to solving A x = b. A has m rows and n columns and is given column by
 // column. Numbers that are not finite yield none that are.
 ZT_API void matrix_solve_svd(int m, int n, const double* a, const double* b, double* x);

@@ -27,3 +27,12 @@ constexpr vector3 matrix_times(const double* matrix, const vector3& v) {
           matrix[3] * v.x + matrix[4] * v.y + matrix[5] * v.z,
           matrix[6] * v.x + matrix[7] * v.y + matrix[8] * v.z};
 }
+
+// Maps a point p to matrix * p + offset, as from the voxels of a volume into the world.
+struct affine_map {
+  double matrix[9];
+  vector3 offset;
+
+  vector3 turn(const vector3& v) const { return matrix_times(matrix, v); }  // for directions
+  vector3 operator()(const vector3& p) const { return turn(p) + offset; }
+};

@@ -34,6 +34,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "core/vectors.h"
 #include "language/functions.h"
 
 // One call of a script function.
@@ -53,9 +54,7 @@ struct func_call {
   bool fail_argument(const char* label, const char* requirement);
 };
 
-struct func_vector {
-  double x = 0, y = 0, z = 0;
-};
+using func_vector = vector3;
 
 bool read_argument(func_call& call, const char* label, int32_t& value);
 bool read_argument(func_call& call, const char* label, int64_t& value);

@@ -28,7 +28,7 @@ bool read_argument(func_call& call, const char* label, members& value) {
 // A member that holds further methods is no element.
 static bool is_element(const varentry* entry) { return strcmp(entry->name, "_vft") != 0; }
 
-static int32_t length(members of) {
+static int32_t member_count(members of) {
   return static_cast<int32_t>(
       std::count_if(of.scope->entries, of.scope->entries + of.scope->count, is_element));
 }
@@ -132,7 +132,7 @@ static void sort(members of, std::optional<std::string_view> key) {
 static const function_row rows[] = {
     {"getindex", script_function<name_at, "getindex", "idx">},
     {"exists", script_function<exists, "exists", "indexargument must be a string.">},
-    {"length", script_function<length, "length">},
+    {"length", script_function<member_count, "length">},
     {"sort", script_function<sort, "sort", "member">},
 };
 

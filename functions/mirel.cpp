@@ -103,44 +103,23 @@ static void set_element(func_call& call, voxelfield* volume, const char* name, d
 
 // ---- Placement ----
 
-namespace {
-
-// Voxel to world: matrix and translation.
-struct transform {
-  double values[12];
-
-  explicit transform(const voxelfield* volume) { voxelfield_gettrans(volume, nullptr, values); }
-  func_vector turn(const func_vector& v) const {
-    const auto row = [&](int i) { return values[i] * v.x + values[i + 1] * v.y + values[i + 2] * v.z; };
-    return {row(0), row(3), row(6)};
-  }
-  // Into voxels; nothing when the volume is flat along an axis.
-  std::optional<func_vector> turn_back(const func_vector& v) const {
-    transform inverse = *this;
-    matrix_invert(values, inverse.values);
-    const func_vector result = inverse.turn(v);
-    if (!std::isfinite(result.x + result.y + result.z)) return {};
-    return result;
-  }
-};
-
-}  // namespace
-
-static func_vector local_to_global(func_vector v, voxelfield* volume) { return transform(volume).turn(v); }
-
-static func_vector local_to_global_move(func_vector v, voxelfield* volume) {
-  const transform place(volume);
-  const func_vector turned = place.turn(v);
-  return {turned.x + place.values[9], turned.y + place.values[10], turned.z + place.values[11]};
+// Nothing when the volume is flat along an axis.
+static std::optional<func_vector> into_voxels(const affine_map& to_world, const func_vector& v) {
+  const func_vector result = inverse(to_world).turn(v);
+  if (!std::isfinite(result.x + result.y + result.z)) return {};
+  return result;
 }
 
+static func_vector local_to_global(func_vector v, voxelfield* volume) { return voxel_to_world(*volume).turn(v); }
+static func_vector local_to_global_move(func_vector v, voxelfield* volume) { return voxel_to_world(*volume)(v); }
+
 static std::optional<func_vector> global_to_local(func_vector v, voxelfield* volume) {
-  return transform(volume).turn_back(v);
+  return into_voxels(voxel_to_world(*volume), v);
 }
 
 static std::optional<func_vector> global_to_local_move(func_vector v, voxelfield* volume) {
-  const transform place(volume);
-  return place.turn_back({v.x - place.values[9], v.y - place.values[10], v.z - place.values[11]});
+  const affine_map to_world = voxel_to_world(*volume);
+  return into_voxels(to_world, v - to_world.offset);
 }
 
 namespace {
@@ -166,7 +145,7 @@ bool read_argument(func_call& call, const char* label, world_direction& value) {
 
 static const char* local_axis(world_direction direction) {
   if (!direction.vector || !curvoxelfield) return nullptr;
-  const auto local = transform(curvoxelfield).turn_back(*direction.vector);
+  const auto local = into_voxels(voxel_to_world(*curvoxelfield), *direction.vector);
   if (!local) return nullptr;
   const double components[3] = {local->x, local->y, local->z};
   return vec_getmaxaxis_str(components, 0);

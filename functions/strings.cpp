@@ -23,7 +23,7 @@ static string_view limited(string_view text) { return text.size() <= longest_tex
 
 static size_t count_of(int32_t given) { return static_cast<size_t>(std::max(given, 0)); }
 
-static int32_t length(string_view text) { return static_cast<int32_t>(text.size()); }
+static int32_t text_length(string_view text) { return static_cast<int32_t>(text.size()); }
 
 static string_view left(string_view text, int32_t count) { return limited(text.substr(0, count_of(count))); }
 
@@ -259,7 +259,7 @@ template <literal Name, auto Function>
 constexpr function_row pair_row = text_row<Name, Function, "func.strings." + Name + ": Second ">;
 
 static const function_row rows[] = {
-    text_row<"length", length>,
+    text_row<"length", text_length>,
     text_row<"strip", strip, "numchars">,
     text_row<"left", left, "numchars">,
     pair_row<"leftof", left_of>,

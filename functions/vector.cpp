@@ -8,13 +8,10 @@
 
 using vector = func_vector;
 
-static vector operator*(const vector& v, double factor) { return {v.x * factor, v.y * factor, v.z * factor}; }
-
 static vector zero() { return {}; }
 
 static vector add(vector a, vector b, std::optional<double> factor) {
-  const double f = factor.value_or(1);
-  return {a.x + f * b.x, a.y + f * b.y, a.z + f * b.z};
+  return a + factor.value_or(1) * b;
 }
 
 static vector subtract(vector a, vector b, std::optional<double> factor) {
@@ -22,23 +19,17 @@ static vector subtract(vector a, vector b, std::optional<double> factor) {
 }
 
 static vector multiply(vector a, vector b) { return {a.x * b.x, a.y * b.y, a.z * b.z}; }
-static vector scale(vector v, double factor) { return v * factor; }
+static vector scale(vector v, double factor) { return factor * v; }
 
 // Not-a-number counts as equal to anything.
 static bool same(double a, double b) { return !(a < b) && !(a > b); }
 static int32_t equal(vector a, vector b) { return same(a.x, b.x) && same(a.y, b.y) && same(a.z, b.z); }
 
-static double dot(vector a, vector b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
-static double length(vector v) { return std::sqrt(dot(v, v)); }
 static double distance(vector a, vector b) { return length(subtract(a, b, 1)); }
 
 static vector normalize(vector v) {
   const double size = length(v);
-  return size != 0 ? v * (1 / size) : vector{1, v.y, v.z};
-}
-
-static vector cross(vector a, vector b) {
-  return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+  return size != 0 ? 1 / size * v : vector{1, v.y, v.z};
 }
 
 static const char* dominant_axis(vector v, std::optional<std::string_view> mode) {

@@ -31,20 +31,16 @@ int view_camera_normalize_all() {
 
 // In front of the volume, at half its depth, looking through its centre along its y axis.
 view_camera view_camera_before(const voxelfield* volume, const char* frame_of_reference) {
-  double to_world[12];
-  voxelfield_gettrans(volume, frame_of_reference, to_world);
-  const vector3 right = matrix_times(to_world, {1, 0, 0});
-  const vector3 forward = matrix_times(to_world, {0, 1, 0});
-  const vector3 down = matrix_times(to_world, {0, 0, -1});
+  const affine_map to_world = voxel_to_world(*volume, frame_of_reference);
+  const vector3 right = to_world.turn({1, 0, 0});
+  const vector3 forward = to_world.turn({0, 1, 0});
+  const vector3 down = to_world.turn({0, 0, -1});
   return {view_centre_of(volume, frame_of_reference) - volume->size[1] * forward, forward, right, down};
 }
 
 vector3 view_centre_of(const voxelfield* volume, const char* frame_of_reference) {
-  double to_world[12];
-  voxelfield_gettrans(volume, frame_of_reference, to_world);
   const ef_vector& size = volume->size;
-  const vector3 centre = {size[0] / 2.0, size[1] / 2.0, size[2] / 2.0};
-  return matrix_times(to_world, centre) + vector_of(to_world + 9);
+  return voxel_to_world(*volume, frame_of_reference)({size[0] / 2.0, size[1] / 2.0, size[2] / 2.0});
 }
 
 int view_camera_reset(view* where) {

@@ -93,12 +93,11 @@ static int32_t to_fixed(double value) {
 }
 
 void lamina_mkloccut(const lamina* plane, const voxelfield* volume, lamina_loccut* cut) {
-  double to_world[12];
-  voxelfield_gettrans(volume, plane->FrameOfReference, to_world);
+  const affine_map to_world = voxel_to_world(*volume, plane->FrameOfReference);
   const auto along = [&](int axis) {  // how far a step of one voxel leads away from the plane
-    return dot(plane->normal, {to_world[axis], to_world[3 + axis], to_world[6 + axis]});
+    return dot(plane->normal, {to_world.matrix[axis], to_world.matrix[3 + axis], to_world.matrix[6 + axis]});
   };
-  const double origin = dot(plane->normal, vector_of(to_world + 9));
+  const double origin = dot(plane->normal, to_world.offset);
   *cut = {to_fixed(along(0)), to_fixed(along(1)), to_fixed(along(2)), to_fixed(plane->distance - origin)};
 }
 

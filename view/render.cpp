@@ -136,24 +136,12 @@ void adapt_previews(view* where, double seconds) {
   }
 }
 
-// Where the current volume lies for a view.
-struct placement {
-  double matrix[12];  // the last three are the offset
-
-  explicit placement(const view& where) {
-    voxelfield_gettrans(curvoxelfield, where.FrameOfReference, matrix);
-  }
-  vector3 offset() const { return {matrix[9], matrix[10], matrix[11]}; }
-};
-
 // Marks the voxel in which the camera stands.
 void paint_trail(const view& where) {
   const auto classes = curvoxelfield ? volume_block<uint8_t>(curvoxelfield, "Class") : voxels<uint8_t>();
   if (!classes) return;
-  const placement to_world(where);
-  double to_voxels[9];
-  matrix_invert(to_world.matrix, to_voxels);
-  const vector3 position = matrix_times(to_voxels, where.camera.pos - to_world.offset());
+  const affine_map to_world = voxel_to_world(*curvoxelfield, where.FrameOfReference);
+  const vector3 position = inverse(to_world).turn(where.camera.pos - to_world.offset);
   const auto voxel = [](double coordinate, int size) {
     return coordinate > 0 ? static_cast<int>(std::min<double>(coordinate, size - 1)) : 0;
   };
@@ -266,10 +254,9 @@ void update_turnpoint(view* where) {
       return;
     case TURN_VOLUME: {
       if (!curvoxelfield) return;
-      const placement to_world(*where);
       const ef_vector &min = curvoxelfield->clip.min, &max = curvoxelfield->clip.max;
       const vector3 both = {0.0 + min[0] + max[0], 0.0 + min[1] + max[1], 0.0 + min[2] + max[2]};
-      where->turn_point = matrix_times(to_world.matrix, 0.5 * both) + to_world.offset();
+      where->turn_point = voxel_to_world(*curvoxelfield, where->FrameOfReference)(0.5 * both);
       return;
     }
     case TURN_CUT:

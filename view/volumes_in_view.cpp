@@ -10,17 +10,20 @@
 #include "view/view.h"
 #include "volume/field_access.h"
 
+affine_map voxel_to_world(const voxelfield& volume, const char* target) {
+  affine_map map = voxel_to_world(volume);
+  const MRRegistration* const registration =
+      target && *target ? MRRegistrationFindByTargets(volume.FrameOfReference, target) : nullptr;
+  if (!registration) return map;
+  matrix_mult(3, 3, registration->matrix, 3, 3, volume.v2w, map.matrix);
+  map.offset = matrix_times(registration->matrix, map.offset) + vector_of(registration->translation);
+  return map;
+}
+
 int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform) {
-  const MRRegistration* const map =
-      target && *target ? MRRegistrationFindByTargets(volume->FrameOfReference, target) : nullptr;
-  if (map) {
-    matrix_mult(3, 3, map->matrix, 3, 3, volume->v2w, transform);
-    matrix_mult(3, 3, map->matrix, 1, 3, volume->offset, transform + 9);
-    for (int i = 0; i < 3; ++i) transform[9 + i] += map->translation[i];
-  } else {
-    std::copy_n(volume->v2w, 9, transform);
-    std::copy_n(volume->offset, 3, transform + 9);
-  }
+  const affine_map map = voxel_to_world(*volume, target);
+  std::copy_n(map.matrix, 9, transform);
+  std::copy_n(&map.offset.x, 3, transform + 9);
   return 0;
 }
 
@@ -41,15 +44,12 @@ int volume_turn_reltoview(voxelfield* volume, const double* centre, double a, do
 }
 
 void gcs_update_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box) {
-  double to_world[12];
-  voxelfield_gettrans(volume, where->FrameOfReference, to_world);
-  const ef_vector& size = volume->size;
-  for (int corner = 0; corner < 8; ++corner) {
-    const auto at = [&](int axis) { return corner >> axis & 1 ? static_cast<double>(size[axis]) : 0.0; };
-    const vector3 point = matrix_times(to_world, {at(0), at(1), at(2)}) + vector_of(to_world + 9);
-    const double projected[] = {dot(point, where->vright), dot(point, where->vdown), dot(point, where->vdir)};
-    bbox_add(box, projected);
-  }
+  const affine_map to_world = voxel_to_world(*volume, where->FrameOfReference);
+  const vector3 &x = where->vright, &y = where->vdown, &z = where->vdir;
+  const double axes[] = {x.x, x.y, x.z, y.x, y.y, y.z, z.x, z.y, z.z};
+  affine_map to_view = {.matrix = {}, .offset = matrix_times(axes, to_world.offset)};
+  matrix_mult(3, 3, axes, 3, 3, to_world.matrix, to_view.matrix);
+  bbox_add_corners(volume->size, to_view, box);
 }
 
 void gcs_get_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box) {

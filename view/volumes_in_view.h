@@ -6,8 +6,9 @@
 struct renderer;
 struct view;
 
-// Twelve doubles: matrix, then translation; into the target frame of reference when a registration leads
-// there.
+// Into the target frame of reference when a registration leads there.
+ZT_API_CLASS affine_map voxel_to_world(const voxelfield& volume, const char* target);
+// The same as twelve doubles: matrix, then offset.
 ZT_API int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform);
 
 // volume_move and volume_turn along and about the right, down and viewing axes of a view.

@@ -5,36 +5,6 @@
 
 bbox global_bbox;
 
-namespace {
-
-// From voxels to world coordinates: a matrix, then a translation.
-struct placement {
-  double values[12];
-
-  explicit placement(const voxelfield* volume) {
-    std::copy_n(volume->v2w, 9, values);
-    std::copy_n(volume->offset, 3, values + 9);
-  }
-  void apply(const double* point, double* result) const {
-    for (size_t i = 0; i < 3; ++i) {
-      const double* row = values + 3 * i;
-      result[i] = row[0] * point[0] + row[1] * point[1] + row[2] * point[2] + values[9 + i];
-    }
-  }
-};
-
-// The eight corners of the voxel block in world coordinates.
-void add_corners(const voxelfield* volume, const placement& place, bbox* box) {
-  for (int corner = 0; corner < 8; ++corner) {
-    double voxel[3], point[3];
-    for (int i = 0; i < 3; ++i) voxel[i] = corner >> i & 1 ? volume->size[i] : 0;
-    place.apply(voxel, point);
-    bbox_add(box, point);
-  }
-}
-
-}  // namespace
-
 void bbox_copy_parts(const bbox& box, double* min, double* max, double* extent) {
   if (min) std::copy_n(box.min, 3, min);
   if (max) std::copy_n(box.max, 3, max);
@@ -63,8 +33,16 @@ void bbox_add(bbox* box, const double* point) {
   }
 }
 
+void bbox_add_corners(const ef_vector& size, const affine_map& map, bbox* box) {
+  for (int corner = 0; corner < 8; ++corner) {
+    const auto at = [&](int axis) { return corner >> axis & 1 ? static_cast<double>(size[axis]) : 0.0; };
+    const vector3 point = map({at(0), at(1), at(2)});
+    bbox_add(box, &point.x);
+  }
+}
+
 void gcs_update_bbox_vf2(const voxelfield* volume, bbox* box) {
-  add_corners(volume, placement(volume), box);
+  bbox_add_corners(volume->size, voxel_to_world(*volume), box);
 }
 
 void gcs_get_bbox_vf2(const voxelfield* volume, bbox* box) { gcs_update_bbox_vf2(volume, bbox_clear(box)); }
@@ -82,13 +60,11 @@ void gcs_clip_bbox_vf(double* point, const voxelfield* volume) {
 }
 
 void lcs_clip_gcsbbox_vf(double* point, const voxelfield* volume) {
-  const placement place(volume);
-  double inverse[9], world[3];
-  matrix_invert(place.values, inverse);
-  place.apply(point, world);
-  gcs_clip_bbox_vf(world, volume);
-  for (int i = 0; i < 3; ++i) world[i] -= place.values[9 + i];
-  matrix_mult(3, 3, inverse, 1, 3, world, point);
+  const affine_map to_world = voxel_to_world(*volume);
+  vector3 world = to_world(vector_of(point));
+  gcs_clip_bbox_vf(&world.x, volume);
+  const vector3 voxel = inverse(to_world).turn(world - to_world.offset);
+  std::copy_n(&voxel.x, 3, point);
 }
 
 void voxelfield_update_global_bbox(const voxelfield* volume) { gcs_update_bbox_vf2(volume, &global_bbox); }

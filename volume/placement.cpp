@@ -40,6 +40,12 @@ void voxel_turn_matrix_init(voxelfield* volume) {
   voxel_make_matrix(volume);
 }
 
+affine_map voxel_to_world(const voxelfield& volume) {
+  affine_map map = {.matrix = {}, .offset = vector_of(volume.offset)};
+  std::copy_n(volume.v2w, 9, map.matrix);
+  return map;
+}
+
 int volume_checkclip(voxelfield* volume) {
   for (int i = 0; i < volume->dimensions; ++i) {
     int32_t& min = volume->clip.min[i];

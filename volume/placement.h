@@ -4,10 +4,12 @@
 #pragma once
 
 #include "core/export.h"
+#include "core/vectors.h"
 #include "volume/voxelfield.h"
 
 ZT_API voxelfield* voxel_make_matrix(voxelfield* volume);  // after every change of scale or turn
 ZT_API void voxel_turn_matrix_init(voxelfield* volume);
+ZT_API_CLASS affine_map voxel_to_world(const voxelfield& volume);
 // The directions of the voxel axes in the patient, row by row, as other programs want them. DICOM slices lie
 // unturned in the world, whatever their orientation, until somebody turns them.
 const double* volume_patient_axes(const voxelfield& volume);
@@ -41,6 +43,8 @@ struct bbox {
 };
 ZT_API bbox* bbox_clear(bbox* box);  // empty: from +1000000 to -1000000
 ZT_API void bbox_add(bbox* box, const double* point);
+// The corners of a block of that size, as the map places them.
+void bbox_add_corners(const ef_vector& size, const affine_map& map, bbox* box);
 void bbox_copy_parts(const bbox& box, double* min, double* max, double* extent);
 void bbox_clip(double* point, const bbox& box);  // moves the point into the box
 ZT_API void gcs_update_bbox_vf2(const voxelfield* volume, bbox* box);  // adds the volume's corners

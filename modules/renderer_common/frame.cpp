@@ -12,22 +12,6 @@
 // Positions are 32 bits, half of them for the voxel.
 static constexpr int most_voxels = 32767;
 
-static affine_map inverse(const affine_map& map) {
-  affine_map result = {};
-  matrix_invert(map.matrix, result.matrix);
-  result.offset = -result.turn(map.offset);
-  return result;
-}
-
-static affine_map voxels_to_world(const voxelfield* volume, const view* where) {
-  double values[12];
-  voxelfield_gettrans(volume, view_get_FoR(where), values);
-  affine_map map = {};
-  std::copy_n(values, 9, map.matrix);
-  map.offset = vector_of(values + 9);
-  return map;
-}
-
 frame::frame(view* where, renderer* instance, int quality)
     : where_(where), instance_(instance), quality_(quality) {
   scene_.where = where;
@@ -94,7 +78,7 @@ void frame::prepare() {
   scene_.extent = fixed(sizes);
   scene_.row = volume.mult[0];
   scene_.slice = volume.mult[1];
-  scene_.to_view = voxels_to_world(&volume, where_);
+  scene_.to_view = voxel_to_world(volume, view_get_FoR(where_));
   scene_.to_voxel = inverse(scene_.to_view);
   lamina_renderer_mkloccuts(instance_, &volume, scene_.cuts);
   if (scene_.depth) {

@@ -16,15 +16,6 @@
 #include "core/vectors.h"
 #include "volume/voxelfield.h"
 
-// Maps p to matrix * p + offset.
-struct affine_map {
-  double matrix[9];
-  vector3 offset;
-
-  vector3 turn(const vector3& v) const { return matrix_times(matrix, v); }
-  vector3 operator()(const vector3& p) const { return turn(p) + offset; }
-};
-
 // What goes too far comes round to positions that no volume has.
 inline rvox moved(const rvox& from, const rvox& step, int steps) {
   const auto along = [steps](int32_t place, int32_t length) {
