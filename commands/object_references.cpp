@@ -93,13 +93,11 @@ int parse_getfield_curvol(char** cursor, extrafield** result) {
 }
 
 int parse_getvartype(char** cursor, uint32_t* type) {
-  static const char* const names[] = {"void",   "link",  "int",      "double",  "string",
-                                      "struct", "array", "function", "scopeptr"};
   *type = VAR_VOID;
   std::string word;
   if (!read_reference(cursor, &word)) return 1;
-  for (uint32_t i = 0; i < std::size(names); ++i) {
-    if (word != names[i]) continue;
+  for (uint32_t i = 0; var_type_names[i]; ++i) {
+    if (word != var_type_names[i]) continue;
     *type = i;
     return 0;
   }

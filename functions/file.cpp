@@ -194,7 +194,7 @@ static int64_t write_values(func_call& call, descriptor to) {
   int64_t total = 0;
   while (const varentry* value = call.next()) {
     char number[512];
-    std::string_view text = number;
+    std::string_view text;
     if (value->type == VAR_STRING) {
       text = value->as_string();
     } else if (var_tostring(value, number, sizeof number) == 0) {

@@ -62,23 +62,21 @@ size_t count_scheduled() {
 }
 
 void run(scheduled_command& command) {
-  tcp_connection capture;
-  capture.flags = CONN_CAPTURE;
+  captured_replies replies;
   {
     const log_silence silence(command.quiet);
     scoped_context context;
     if (command.session && authSessionValidate(command.session)) context.session = command.session;
-    context.reply = &capture;
+    context.reply = &replies;
     var_var_add_toscope_byref(context.scope, "widget", VAR_SCOPEPTR, command.scope);
     char* const args = command.args ? command.args->data() : nullptr;
     if (!command_do_actions(curview, command.name.c_str(), args, &context)) {
       tcp_sayerror(&context, REPLY_UNKNOWN, command.name.c_str());
     }
   }
-  if (capture.capture.length > 0 && command.done) {
-    command.done(command.cookie, capture.capture.data, capture.capture.length);
+  if (replies.capture.length > 0 && command.done) {
+    command.done(command.cookie, replies.capture.data, replies.capture.length);
   }
-  tcp_stringbuffer_free(&capture.capture);
   if (command.owns_scope) var_scope_destroy(command.scope);
 }
 

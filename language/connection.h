@@ -80,3 +80,10 @@ struct tcp_connection {
   void (*relieve)(tcp_connection*) = nullptr;  // called when `out` has reached `relieve_at`
   bool has_thread = false;  // a thread serves the socket, sends `out` and frees the record
 };
+
+// Keeps what is written to it.
+struct captured_replies : tcp_connection {
+  captured_replies() { flags = CONN_CAPTURE; }
+  ~captured_replies() { tcp_stringbuffer_free(&capture); }
+  std::string_view text() const { return {capture.data, static_cast<size_t>(capture.length)}; }
+};

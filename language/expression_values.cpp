@@ -84,9 +84,7 @@ double calculate(op code, double a, double b) {
 }
 
 const char* type_name(uint32_t type) {
-  static const char* const names[] = {"void",   "link",  "int",      "double",  "string",
-                                      "struct", "array", "function", "scopeptr"};
-  return type < std::size(names) ? names[type] : "unknown";
+  return type <= VAR_SCOPEPTR ? var_type_names[type] : "unknown";
 }
 
 std::string_view text_memory::join(std::string_view first, std::string_view second) {

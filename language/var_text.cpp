@@ -102,9 +102,8 @@ std::string value_text(const varentry* entry) {
 }
 
 std::string line_of(const varentry* entry, const std::string& indentation) {
-  static const char* const words[] = {"(void)",   "(link)",  "(int)",      "(double)",  "(string)",
-                                      "(struct)", "(array)", "(function)", "(scopeptr)"};
-  const char* word = entry->type < std::size(words) ? words[entry->type] : "(unknown)";
+  const std::string word =
+      std::string("(") + (entry->type <= VAR_SCOPEPTR ? var_type_names[entry->type] : "unknown") + ")";
   // A name with blanks takes its colon into the quotes: that is how it is read back.
   std::string name = entry->name;
   if (!name.empty() && string_needs_escaping(entry->name)) {
@@ -113,7 +112,7 @@ std::string line_of(const varentry* entry, const std::string& indentation) {
     name += ":";
   }
   char head[192];
-  snprintf(head, sizeof head, "%-11s%11s ", word, name.c_str());
+  snprintf(head, sizeof head, "%-11s%11s ", word.c_str(), name.c_str());
   return indentation + head + value_text(entry) + "\n";
 }
 

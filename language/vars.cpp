@@ -12,6 +12,9 @@
 #include "language/var_storage.h"
 #include "language/functions.h"
 
+const char* const var_type_names[] = {"void",   "link",  "int",      "double",  "string",
+                                     "struct", "array", "function", "scopeptr", nullptr};
+
 void set_entry_name(varentry* entry, const char* name) {
   size_t length = 0;
   for (; name && name[length] && length < sizeof entry->name - 1; ++length)

@@ -35,6 +35,8 @@ enum var_type : uint32_t {
   VAR_SCOPEPTR,
 };
 
+ZT_API const char* const var_type_names[];  // by type, ended by null
+
 enum varentry_flags : uint32_t {
   VAR_OWNS_STRING = 0x1,  // an assignment replaces the text by a fresh copy
   VAR_OWNS_VALUE = 0x4,   // freed with the entry, never reallocated

@@ -20,12 +20,10 @@ class xml_reply {
   xml_reply(tcp_connection* connection, const http_request& request) : connection_(connection) {
     keeps_ =
         strcasecmp(std::string(http_header_value(request.header, "Connection")).c_str(), "keep-alive") == 0;
-    collected_.flags = CONN_CAPTURE;
     if (!keeps_) start("Connection: Close\r\n");
     tcp_write(target(), http_xml_declaration);
     tcp_write(target(), "<response>\n");
   }
-  ~xml_reply() { tcp_stringbuffer_free(&collected_.capture); }
   xml_reply(const xml_reply&) = delete;
   xml_reply& operator=(const xml_reply&) = delete;
 
@@ -37,9 +35,8 @@ class xml_reply {
       connection_->flags |= CONN_CLOSE;
       return;
     }
-    const std::string_view body(collected_.capture.data, collected_.capture.length);
-    start("Content-Length: " + std::to_string(body.size()) + "\r\n");
-    tcp_write(connection_, body);
+    start("Content-Length: " + std::to_string(collected_.text().size()) + "\r\n");
+    tcp_write(connection_, collected_.text());
   }
 
  private:
@@ -52,7 +49,7 @@ class xml_reply {
   }
 
   tcp_connection* connection_;
-  tcp_connection collected_;
+  captured_replies collected_;
   bool keeps_;
 };
 

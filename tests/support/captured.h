@@ -6,14 +6,13 @@
 
 #include "language/connection.h"
 
-struct captured : tcp_connection {
-  captured() { flags = CONN_CAPTURE | CONN_KEEP; }
-  ~captured() { tcp_stringbuffer_free(&capture); }
+struct captured : captured_replies {
+  captured() { flags |= CONN_KEEP; }
 
   // The text since the last time.
   std::string take() {
-    std::string text(capture.data ? capture.data : "", capture.length);
+    std::string taken(text());
     capture.length = 0;
-    return text;
+    return taken;
   }
 };
