@@ -1,7 +1,8 @@
 #include <bit>
+#include <cstdio>
 #include <cstring>
 
-#include "core/identifiers.h"
+#include "core/codecs.h"
 
 namespace {
 

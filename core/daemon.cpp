@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core/global_state.h"
-#include "core/identifiers.h"
+#include "core/daemon.h"
 #include "core/paths.h"
 
 namespace {

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "core/identifiers.h"
+#include "core/daemon.h"
 
 TEST_CASE("the stamped log prints the levels up to its limit") {
   FILE* file = tmpfile();

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "core/environment.h"
+#include "core/dicom_uid.h"
 #include "core/identifiers.h"
 #include "core/log.h"
 #include "core/paths.h"

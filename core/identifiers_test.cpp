@@ -1,4 +1,7 @@
+#include "core/codecs.h"
+#include "core/dicom_uid.h"
 #include "core/identifiers.h"
+#include "core/string_pool.h"
 
 #include <doctest/doctest.h>
 #include <sys/wait.h>

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "core/identifiers.h"
+#include "core/string_pool.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "core/identifiers.h"
+#include "core/dicom_uid.h"
 #include "core/log.h"
 #include "core/process.h"
 #include "core/waitbar.h"

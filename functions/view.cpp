@@ -3,7 +3,7 @@
 #include "view/view.h"
 
 #include "core/global_state.h"
-#include "core/identifiers.h"
+#include "core/dicom_uid.h"
 #include "core/paths.h"
 #include "functions/adapter.h"
 #include "volume/linked_list.h"

@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "core/identifiers.h"
 
 namespace {
 struct scope_delete {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core/descriptor.h"
-#include "core/identifiers.h"
+#include "core/dicom_uid.h"
 
 // Names stand between double quotes in a header line.
 static std::string quoted(std::string_view name) {

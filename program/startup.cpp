@@ -18,6 +18,8 @@
 #include "commands/table.h"
 #include "core/environment.h"
 #include "core/global_state.h"
+#include "core/daemon.h"
+#include "core/dicom_uid.h"
 #include "core/identifiers.h"
 #include "language/module.h"
 #include "volume/object.h"

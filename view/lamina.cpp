@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "core/identifiers.h"
+#include "core/dicom_uid.h"
 #include "core/paths.h"
 #include "view/renderer.h"
 #include "view/transforms.h"

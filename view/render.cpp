@@ -8,7 +8,7 @@
 
 #include "language/command.h"
 #include "core/global_state.h"
-#include "core/identifiers.h"
+#include "core/dicom_uid.h"
 #include "core/log.h"
 #include "core/paths.h"
 #include "core/timer.h"

@@ -10,7 +10,7 @@
 
 #include "language/command.h"
 #include "core/global_state.h"
-#include "core/identifiers.h"
+#include "core/dicom_uid.h"
 #include "core/paths.h"
 #include "gui/window.h"
 #include "view/position_file.h"

@@ -5,7 +5,7 @@
 #include <limits>
 #include <string>
 
-#include "core/identifiers.h"
+#include "core/string_pool.h"
 #include "volume/metadata_table.h"
 
 static const char* pooled(const char* text) { return ztSpUseString(const_cast<char*>(text), 0); }

@@ -11,6 +11,7 @@
 
 #include "language/command.h"
 #include "language/command_line.h"
+#include "core/dicom_uid.h"
 #include "core/identifiers.h"
 #include "core/paths.h"
 #include "language/vars.h"

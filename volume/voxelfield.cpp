@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "core/big_memory.h"
-#include "core/identifiers.h"
+#include "core/dicom_uid.h"
 #include "core/paths.h"
 #include "volume/linked_list.h"
 #include "volume/placement.h"
