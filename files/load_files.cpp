@@ -12,7 +12,7 @@
 #include "core/file_access.h"
 #include "files/series.h"
 #include "files/slices.h"
-#include "volume/reshape.h"
+#include "volume/join.h"
 #include "files/volume_files.h"
 #include "volume/volume_list.h"
 
@@ -71,20 +71,15 @@ std::string stack_name(const slice_stack& stack) {
 
 // The volume with all its voxels; null when memory is short or no slice could be read.
 voxelfield* make_volume(const slice_stack& stack) {
-  const int group = get_voxelfield_maxgroup() + 1;
-  const std::string name = stack_name(stack);
+  std::vector<voxelfield*> members;
   for (const auto& [volume, z, time] : stack.members) {
-    volume->group = group;
     volume->grouppos = {{0, 0, z, time, 0, 0, 0, 0}};
+    members.push_back(volume);
   }
-  if (voxelfield_joingroup(name.c_str(), group, group) != 0) {
-    std::vector<voxelfield*> left;
-    for (const auto& member : stack.members) left.push_back(member.volume);
-    volumes_destroy(left);
-    return nullptr;
-  }
-  if (voxel_load_slices(curvoxelfield, 0) == 0) return curvoxelfield;
-  voxelfield_destroy(curvoxelfield);
+  voxelfield* const volume = volumes_stack(stack_name(stack).c_str(), members);
+  if (!volume) volumes_destroy(members);
+  if (!volume || voxel_load_slices(volume, 0) == 0) return volume;
+  voxelfield_destroy(volume);
   return nullptr;
 }
 

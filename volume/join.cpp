@@ -176,29 +176,26 @@ static ef_vector stack_position(const voxelfield* member) {
   return *ef_vector_max(&position, &ef_vector_null);
 }
 
-int voxelfield_joingroup(const char* name, int lowest, int highest) {
-  std::vector<voxelfield*> members;
+voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& members) {
+  if (members.empty()) return nullptr;
   ef_vector size = ef_vector_all(1);
-  for (voxelfield* volume = voxelfieldroot; volume; volume = volume->next) {
-    if (volume->group < lowest || volume->group > highest) continue;
-    members.push_back(volume);
-    const ef_vector position = stack_position(volume);
-    ef_vector_max(&size, &volume->size);
+  for (const voxelfield* member : members) {
+    const ef_vector position = stack_position(member);
+    ef_vector_max(&size, &member->size);
     ef_vector_max1(&size, &position);
   }
-  if (members.empty()) return -1;
   // A member that is larger than one along a dimension of the stack would cover its neighbours.
   for (const voxelfield* member : members) {
     for (int i = 0; i < 8; ++i) {
-      if (int64_t{stack_position(member)[i]} + member->size[i] > size[i]) return -1;
+      if (int64_t{stack_position(member)[i]} + member->size[i] > size[i]) return nullptr;
     }
   }
   voxelfield* const stack = voxelfield_create(name, &size, std::max(ef_vector_finddim(&size), 3), 0);
-  if (!stack) return -1;
+  if (!stack) return nullptr;
   for (voxelfield* member : members) {
     if (complete_fields(stack, member) && voxel_redim_field(member, stack->dimensions) == 0) continue;
     voxelfield_destroy(stack);
-    return -1;
+    return nullptr;
   }
   inherit_placement(stack, members[0]);
   for (voxelfield* member : members) {
@@ -215,5 +212,13 @@ int voxelfield_joingroup(const char* name, int lowest, int highest) {
   volumes_destroy(members);
   derive_geometry(stack);
   stack->changed = VOLUME_CHANGED;
-  return 0;
+  return stack;
+}
+
+int voxelfield_joingroup(const char* name, int lowest, int highest) {
+  std::vector<voxelfield*> members;
+  for (voxelfield* volume = voxelfieldroot; volume; volume = volume->next) {
+    if (volume->group >= lowest && volume->group <= highest) members.push_back(volume);
+  }
+  return volumes_stack(name, members) ? 0 : -1;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "volume/voxelfield.h"
 
@@ -9,3 +10,7 @@
 // same sizes in the other dimensions; how many dimensions their records name does not matter. -1, and nothing
 // changed, when they don't fit or memory is short.
 int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int dimension);
+
+// Makes one volume of the members, each at its `grouppos`, and destroys them. Null when two would overlap or
+// memory is short; the members then stay.
+voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& members);
