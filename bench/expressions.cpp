@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "language/command.h"
 #include "core/identifiers.h"
-#include "language/vars.h"
+#include "language/command.h"
 #include "language/expression.h"
 #include "language/functions.h"
+#include "language/vars.h"
 
 #ifdef HAVE_LUAJIT
 #include <lua.hpp>

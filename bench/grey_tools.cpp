@@ -12,10 +12,10 @@
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "core/parallel.h"
-#include "program/root_vars.h"
 #include "processing/grey_buffer.h"
 #include "processing/histogram.h"
 #include "processing/median.h"
+#include "program/root_vars.h"
 #include "volume/sets.h"
 
 #ifdef HAVE_ITK

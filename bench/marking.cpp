@@ -21,8 +21,8 @@
 #include <CImg.h>
 #endif
 
-#include "language/command.h"
 #include "core/global_state.h"
+#include "language/command.h"
 #include "tests/support/staged_module.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"

@@ -10,11 +10,11 @@
 #include <string>
 #include <vector>
 
-#include "language/command.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
-#include "program/root_vars.h"
+#include "language/command.h"
 #include "processing/distance.h"
+#include "program/root_vars.h"
 #include "tests/support/head_phantom.h"
 #include "tests/support/staged_module.h"
 #include "view/render.h"

@@ -5,14 +5,14 @@
 #include <fstream>
 #include <string>
 
-#include "language/command.h"
 #include "commands/table.h"
 #include "core/identifiers.h"
 #include "core/lock.h"
 #include "core/timer.h"
-#include "language/vars.h"
+#include "language/command.h"
 #include "language/functions.h"
 #include "language/script.h"
+#include "language/vars.h"
 
 constexpr int rounds = 300000;
 

@@ -16,8 +16,8 @@
 #include "core/global_state.h"
 #include "core/parallel.h"
 #include "core/paths.h"
-#include "program/root_vars.h"
 #include "files/volume_files.h"
+#include "program/root_vars.h"
 
 #ifdef HAVE_ITK
 #include <itkImageFileReader.h>

@@ -32,7 +32,8 @@ int main(int argc, char** argv) {
   volume.size = volume.clip.max = {{512, 512, 256, 1, 1, 1, 1, 1}};
   curvoxelfield = &volume;
   for (const char* name : {"Norm", "Class", "Depth"}) {
-    extrafield_add(&volume.fields, extrafield_alloc_3d_s3(name, *name == 'N' ? EF_U16 : EF_U8, 512, 512, 256));
+    extrafield_add(&volume.fields,
+                   extrafield_alloc_3d_s3(name, *name == 'N' ? EF_U16 : EF_U8, 512, 512, 256));
   }
   const auto classes = volume_block<uint8_t>(&volume, "Class");
   const auto depth = volume_block<uint8_t>(&volume, "Depth");

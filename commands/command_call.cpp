@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "core/tokenise.h"
 #include "language/reply.h"
 #include "language/results.h"
-#include "core/tokenise.h"
 #include "view/view.h"
 #include "volume/sets.h"
 

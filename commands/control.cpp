@@ -5,9 +5,9 @@
 
 #include "commands/command_call.h"
 #include "commands/handlers.h"
+#include "core/tokenise.h"
 #include "language/reply.h"
 #include "language/results.h"
-#include "core/tokenise.h"
 #include "language/script.h"
 #include "view/view.h"
 

@@ -3,10 +3,10 @@
 #include "commands/command_call.h"
 #include "commands/handlers.h"
 #include "core/global_state.h"
+#include "core/timer.h"
 #include "language/connection.h"
 #include "language/results.h"
 #include "language/save_plugins.h"
-#include "core/timer.h"
 #include "language/script.h"
 #include "view/view.h"
 

@@ -7,17 +7,17 @@
 #include <string>
 
 #include "commands/command_call.h"
-#include "language/command_line.h"
-#include "commands/object_references.h"
 #include "commands/handlers.h"
+#include "commands/object_references.h"
+#include "core/tokenise.h"
+#include "language/command_line.h"
+#include "language/expression.h"
 #include "language/reply.h"
 #include "language/results.h"
-#include "core/tokenise.h"
+#include "language/script.h"
 #include "language/var_storage.h"
 #include "language/vars.h"
 #include "net/server.h"
-#include "language/expression.h"
-#include "language/script.h"
 
 constexpr size_t longest_path = 1023;
 

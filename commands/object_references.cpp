@@ -6,10 +6,10 @@
 #include <string>
 
 #include "commands/object_references.h"
-#include "core/tokenise.h"
-#include "language/vars.h"
-#include "gui/window.h"
 #include "core/matrix.h"
+#include "core/tokenise.h"
+#include "gui/window.h"
+#include "language/vars.h"
 #include "view/view.h"
 #include "volume/field_access.h"
 

@@ -7,11 +7,11 @@
 #include "commands/command_call.h"
 #include "commands/handlers.h"
 #include "core/paths.h"
+#include "language/connection.h"
 #include "language/reply.h"
 #include "language/results.h"
-#include "net/http.h"
-#include "language/connection.h"
 #include "language/script.h"
+#include "net/http.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 
 #include "commands/command_call.h"
 #include "commands/handlers.h"
+#include "core/file_access.h"
 #include "core/global_state.h"
 #include "core/paths.h"
 #include "core/process.h"
@@ -15,7 +16,6 @@
 #include "language/results.h"
 #include "language/vars.h"
 #include "net/server.h"
-#include "core/file_access.h"
 
 namespace {
 

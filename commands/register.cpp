@@ -9,12 +9,12 @@
 #include <string>
 
 #include "commands/command_call.h"
-#include "language/command_line.h"
 #include "commands/handlers.h"
 #include "core/global_state.h"
-#include "language/reply.h"
 #include "core/tokenise.h"
 #include "gui/window.h"
+#include "language/command_line.h"
+#include "language/reply.h"
 #include "view/view.h"
 
 namespace {

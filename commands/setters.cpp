@@ -6,12 +6,12 @@
 #include <cstdlib>
 
 #include "commands/object_references.h"
+#include "core/main_thread.h"
+#include "core/tokenise.h"
 #include "language/reply.h"
 #include "language/results.h"
-#include "core/tokenise.h"
-#include "core/main_thread.h"
-#include "platform/ggi.h"
 #include "language/sync.h"
+#include "platform/ggi.h"
 #include "view/view.h"
 #include "volume/voxelfield.h"
 

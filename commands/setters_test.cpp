@@ -5,9 +5,9 @@
 #include <cstddef>
 #include <string>
 
+#include "language/sync.h"
 #include "platform/ggi.h"
 #include "tests/support/captured.h"
-#include "language/sync.h"
 
 namespace {
 

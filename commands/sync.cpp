@@ -2,12 +2,12 @@
 #include <strings.h>
 
 #include "commands/command_call.h"
-#include "commands/object_references.h"
 #include "commands/handlers.h"
+#include "commands/object_references.h"
+#include "commands/sync_items.h"
+#include "core/tokenise.h"
 #include "language/reply.h"
 #include "language/results.h"
-#include "core/tokenise.h"
-#include "commands/sync_items.h"
 #include "view/view.h"
 
 namespace {

@@ -7,8 +7,8 @@
 #include "commands/object_references.h"
 #include "core/global_state.h"
 #include "core/tokenise.h"
-#include "language/vars.h"
 #include "language/expression.h"
+#include "language/vars.h"
 #include "view/view.h"
 
 namespace {

@@ -4,13 +4,13 @@
 #include <string>
 
 #include "commands/command_call.h"
-#include "language/command_line.h"
 #include "commands/handlers.h"
-#include "language/input_vars.h"
 #include "core/paths.h"
-#include "language/results.h"
 #include "core/timer.h"
 #include "gui/event_loop.h"
+#include "language/command_line.h"
+#include "language/input_vars.h"
+#include "language/results.h"
 
 // What the command line sees in $root.global.event.
 static void describe_event(const timer_entry& timer, double now) {

@@ -5,14 +5,14 @@
 #include <string>
 
 #include "commands/command_call.h"
-#include "language/command_line.h"
 #include "commands/handlers.h"
 #include "core/paths.h"
+#include "gui/font.h"
+#include "language/command_line.h"
+#include "language/expression.h"
 #include "language/reply.h"
 #include "language/results.h"
 #include "language/vars.h"
-#include "gui/font.h"
-#include "language/expression.h"
 #include "view/view.h"
 
 // "$a.b.c" as the path "a.b" and the name "c".

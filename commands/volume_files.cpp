@@ -6,10 +6,10 @@
 
 #include "commands/command_call.h"
 #include "commands/handlers.h"
-#include "language/results.h"
 #include "core/tokenise.h"
-#include "view/view.h"
 #include "files/slices.h"
+#include "language/results.h"
+#include "view/view.h"
 
 namespace {
 

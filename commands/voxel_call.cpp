@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "language/results.h"
 #include "core/tokenise.h"
 #include "gui/event_loop.h"
+#include "language/results.h"
 
 static int type_of(const char* name) { return *name == 'N' ? EF_U16 : EF_U8; }
 

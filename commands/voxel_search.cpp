@@ -4,9 +4,9 @@
 
 #include "commands/command_call.h"
 #include "commands/handlers.h"
+#include "core/tokenise.h"
 #include "language/reply.h"
 #include "language/results.h"
-#include "core/tokenise.h"
 #include "language/vars.h"
 #include "processing/region_growing.h"
 #include "volume/find_voxels.h"

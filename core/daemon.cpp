@@ -7,8 +7,8 @@
 #include <atomic>
 #include <vector>
 
-#include "core/global_state.h"
 #include "core/daemon.h"
+#include "core/global_state.h"
 #include "core/paths.h"
 
 namespace {

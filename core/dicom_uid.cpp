@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "core/environment.h"
 #include "core/dicom_uid.h"
+#include "core/environment.h"
 #include "core/identifiers.h"
 #include "core/log.h"
 #include "core/paths.h"

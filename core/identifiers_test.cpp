@@ -1,6 +1,6 @@
+#include "core/identifiers.h"
 #include "core/codecs.h"
 #include "core/dicom_uid.h"
-#include "core/identifiers.h"
 #include "core/string_pool.h"
 
 #include <doctest/doctest.h>

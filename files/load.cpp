@@ -9,13 +9,13 @@
 #include <vector>
 
 #include "core/log.h"
-#include "processing/distance.h"
-#include "view/view.h"
 #include "files/slices.h"
 #include "files/table.h"
-#include "files/volume_source.h"
-#include "view/volumes_in_view.h"
 #include "files/volume_files.h"
+#include "files/volume_source.h"
+#include "processing/distance.h"
+#include "view/view.h"
+#include "view/volumes_in_view.h"
 #include "volume/volume_list.h"
 #include "volume/volume_object.h"
 

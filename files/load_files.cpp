@@ -7,13 +7,13 @@
 #include <filesystem>
 #include <set>
 
-#include "core/log.h"
-#include "view/view.h"
 #include "core/file_access.h"
+#include "core/log.h"
 #include "files/series.h"
 #include "files/slices.h"
-#include "volume/join.h"
 #include "files/volume_files.h"
+#include "view/view.h"
+#include "volume/join.h"
 #include "volume/volume_list.h"
 
 namespace {

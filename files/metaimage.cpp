@@ -3,10 +3,10 @@
 #include <cstring>
 #include <string>
 
-#include "volume/field_access.h"
 #include "core/file_access.h"
-#include "volume/placement.h"
 #include "files/volume_files.h"
+#include "volume/field_access.h"
+#include "volume/placement.h"
 
 // The header's path with another ending.
 static std::string raw_path(std::string path) {

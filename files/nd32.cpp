@@ -4,14 +4,14 @@
 #include <cstring>
 #include <string>
 
-#include "core/tokenise.h"
 #include "core/file_access.h"
+#include "core/tokenise.h"
 #include "files/blocks.h"
 #include "files/source_slices.h"
 #include "files/standard_planes.h"
+#include "files/volume_files.h"
 #include "volume/placement.h"
 #include "volume/sets.h"
-#include "files/volume_files.h"
 #include "volume/volume_object.h"
 
 using std::string_view_literals::operator""sv;

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "volume/field_access.h"
 #include "core/file_access.h"
 #include "files/blocks.h"
-#include "volume/placement.h"
 #include "files/volume_files.h"
+#include "volume/field_access.h"
+#include "volume/placement.h"
 
 namespace {
 

@@ -9,8 +9,8 @@
 #include <new>
 #include <string>
 
-#include "core/log.h"
 #include "core/file_access.h"
+#include "core/log.h"
 #include "files/fst.h"
 #include "files/records.h"
 #include "files/volume_files.h"

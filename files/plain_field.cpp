@@ -2,12 +2,12 @@
 #include <cstring>
 #include <string>
 
-#include "volume/field_access.h"
 #include "core/file_access.h"
 #include "files/blocks.h"
 #include "files/field_merge.h"
 #include "files/metaimage.h"
 #include "files/volume_source.h"
+#include "volume/field_access.h"
 #include "volume/sets.h"
 #include "volume/volume_object.h"
 #include "volume/voxels.h"

@@ -1,7 +1,7 @@
 #include "files/resident_converter.h"
 
-#include "core/parallel.h"
 #include "core/file_access.h"
+#include "core/parallel.h"
 
 bool resident_converter::start() {
   if (answers_) return true;

@@ -2,9 +2,9 @@
 #include <memory>
 #include <vector>
 
-#include "volume/field_access.h"
 #include "core/file_access.h"
 #include "files/field_merge.h"
+#include "volume/field_access.h"
 #include "volume/sets.h"
 
 namespace {

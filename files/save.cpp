@@ -6,14 +6,14 @@
 #include <string>
 #include <utility>
 
+#include "core/file_access.h"
 #include "core/log.h"
 #include "core/tokenise.h"
-#include "view/view.h"
-#include "core/file_access.h"
 #include "files/source_slices.h"
 #include "files/standard_planes.h"
-#include "volume/placement.h"
 #include "files/volume_files.h"
+#include "view/view.h"
+#include "volume/placement.h"
 
 namespace {
 

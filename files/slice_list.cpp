@@ -8,11 +8,11 @@
 #include <string_view>
 #include <vector>
 
+#include "core/file_access.h"
 #include "core/log.h"
 #include "core/parallel.h"
 #include "core/tokenise.h"
 #include "core/waitbar.h"
-#include "core/file_access.h"
 #include "files/numbered_name.h"
 #include "files/picture_reader.h"
 #include "files/resident_converter.h"

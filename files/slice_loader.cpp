@@ -8,17 +8,17 @@
 #include <tuple>
 #include <vector>
 
+#include "core/file_access.h"
 #include "core/log.h"
 #include "core/waitbar.h"
-#include "core/file_access.h"
 #include "files/resident_converter.h"
 #include "files/slice_planes.h"
 #include "files/slice_scale.h"
 #include "files/slices.h"
 #include "files/source_slices.h"
+#include "files/volume_files.h"
 #include "volume/placement.h"
 #include "volume/reshape.h"
-#include "files/volume_files.h"
 
 namespace {
 

@@ -5,15 +5,15 @@
 #include <cstring>
 #include <string>
 
-#include "core/log.h"
-#include "volume/field_access.h"
 #include "core/file_access.h"
+#include "core/log.h"
 #include "files/picture_reader.h"
 #include "files/slice_planes.h"
 #include "files/slices.h"
+#include "files/volume_files.h"
+#include "volume/field_access.h"
 #include "volume/reshape.h"
 #include "volume/sets.h"
-#include "files/volume_files.h"
 #include "volume/volume_list.h"
 #include "volume/volume_object.h"
 

@@ -5,14 +5,14 @@
 #include <vector>
 
 #include "core/dicom_uid.h"
+#include "core/file_access.h"
 #include "core/log.h"
 #include "core/process.h"
 #include "core/waitbar.h"
-#include "volume/field_access.h"
-#include "core/file_access.h"
 #include "files/numbered_name.h"
 #include "files/slices.h"
 #include "files/volume_files.h"
+#include "volume/field_access.h"
 #include "volume/voxels.h"
 
 namespace {

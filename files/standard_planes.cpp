@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "volume/field_access.h"
 #include "files/blocks.h"
+#include "volume/field_access.h"
 
 // Scripts may have put a field of other dimensions in its place.
 static extrafield* whole_field(voxelfield* volume, const char* name, int type) {

@@ -18,9 +18,9 @@
 #include "core/log.h"
 #include "core/paths.h"
 #include "core/process.h"
+#include "functions/adapter.h"
 #include "net/form_post.h"
 #include "net/server.h"
-#include "functions/adapter.h"
 
 static int32_t change_directory(const char* path) { return chdir(path); }
 static int32_t remove_directory(const char* path) { return rmdir(path); }

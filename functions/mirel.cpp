@@ -5,15 +5,15 @@
 
 #include "core/global_state.h"
 #include "core/log.h"
-#include "core/numbers.h"
-#include "language/save_plugins.h"
 #include "core/matrix.h"
+#include "core/numbers.h"
+#include "files/slices.h"
 #include "functions/adapter.h"
+#include "language/save_plugins.h"
 #include "view/view.h"
+#include "view/volumes_in_view.h"
 #include "volume/elements.h"
 #include "volume/field_access.h"
-#include "files/slices.h"
-#include "view/volumes_in_view.h"
 
 // A volume by name; the current one when it is missing or ".". The label is the message for one that does not
 // exist.
@@ -110,8 +110,12 @@ static std::optional<func_vector> into_voxels(const affine_map& to_world, const 
   return result;
 }
 
-static func_vector local_to_global(func_vector v, voxelfield* volume) { return voxel_to_world(*volume).turn(v); }
-static func_vector local_to_global_move(func_vector v, voxelfield* volume) { return voxel_to_world(*volume)(v); }
+static func_vector local_to_global(func_vector v, voxelfield* volume) {
+  return voxel_to_world(*volume).turn(v);
+}
+static func_vector local_to_global_move(func_vector v, voxelfield* volume) {
+  return voxel_to_world(*volume)(v);
+}
 
 static std::optional<func_vector> global_to_local(func_vector v, voxelfield* volume) {
   return into_voxels(voxel_to_world(*volume), v);

@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "core/global_state.h"
-#include "language/save_plugins.h"
 #include "functions/test_support.h"
+#include "language/save_plugins.h"
 #include "volume/placement.h"
 #include "volume/voxelfield.h"
 

@@ -9,11 +9,11 @@
 #include <string>
 #include <utility>
 
-#include "language/command.h"
 #include "core/log.h"
-#include "language/vars.h"
+#include "language/command.h"
 #include "language/expression.h"
 #include "language/functions.h"
+#include "language/vars.h"
 
 class function_fixture {
  public:

@@ -4,10 +4,10 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "language/command.h"
 #include "core/log.h"
-#include "language/reply.h"
 #include "functions/adapter.h"
+#include "language/command.h"
+#include "language/reply.h"
 #include "language/script.h"
 
 constexpr char return_name[] = "__RET%%RET__";  // where RETURN leaves the value of a script-written function

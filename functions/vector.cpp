@@ -10,9 +10,7 @@ using vector = func_vector;
 
 static vector zero() { return {}; }
 
-static vector add(vector a, vector b, std::optional<double> factor) {
-  return a + factor.value_or(1) * b;
-}
+static vector add(vector a, vector b, std::optional<double> factor) { return a + factor.value_or(1) * b; }
 
 static vector subtract(vector a, vector b, std::optional<double> factor) {
   return add(a, b, -factor.value_or(1));

@@ -2,8 +2,8 @@
 
 #include "view/view.h"
 
-#include "core/global_state.h"
 #include "core/dicom_uid.h"
+#include "core/global_state.h"
 #include "core/paths.h"
 #include "functions/adapter.h"
 #include "volume/linked_list.h"

@@ -12,21 +12,21 @@
 #include <string>
 #include <utility>
 
-#include "language/command.h"
 #include "core/bell.h"
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/log.h"
-#include "language/connection.h"
 #include "core/main_thread.h"
 #include "core/timer.h"
-#include "language/vars.h"
 #include "gui/input_events.h"
 #include "gui/window.h"
+#include "language/command.h"
+#include "language/connection.h"
 #include "language/session.h"
+#include "language/sync.h"
+#include "language/vars.h"
 #include "view/position_file.h"
 #include "view/render.h"
-#include "language/sync.h"
 #include "view/view.h"
 
 namespace {
@@ -165,7 +165,9 @@ void wake() {
   if (sleeper) giiWake(sleeper);
 }
 
-[[gnu::constructor]] void answer_for_main_thread() { main_thread = {wake, [] { input_collect(true); }}; }
+[[gnu::constructor]] void answer_for_main_thread() {
+  main_thread = {wake, [] { input_collect(true); }};
+}
 
 }  // namespace
 

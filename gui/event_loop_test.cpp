@@ -1,5 +1,5 @@
-#include "core/main_thread.h"
 #include "gui/event_loop.h"
+#include "core/main_thread.h"
 
 #include <doctest/doctest.h>
 

@@ -10,9 +10,9 @@
 #include <memory>
 #include <string>
 
+#include "core/file_access.h"
 #include "core/log.h"
 #include "core/paths.h"
-#include "core/file_access.h"
 
 namespace {
 

@@ -5,12 +5,12 @@
 #include <mutex>
 #include <string>
 
-#include "language/command.h"
 #include "core/global_state.h"
 #include "core/log.h"
 #include "core/main_thread.h"
 #include "gui/event_loop.h"
 #include "gui/window.h"
+#include "language/command.h"
 #include "language/session.h"
 #include "view/view.h"
 

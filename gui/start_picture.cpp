@@ -3,10 +3,10 @@
 #include <cstdio>
 #include <string>
 
-#include "core/paths.h"
-#include "images/colorframe.h"
-#include "gui/window.h"
 #include "core/file_access.h"
+#include "core/paths.h"
+#include "gui/window.h"
+#include "images/colorframe.h"
 
 static ggi_colorframe* read_picture(const std::string& path) {
   switch (path.empty() ? MAGIC_ERROR : getmagic(path.c_str())) {

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "core/global_state.h"
-#include "images/colorframe.h"
 #include "gui/font.h"
+#include "images/colorframe.h"
 #include "view/view.h"
 
 namespace {

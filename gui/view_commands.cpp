@@ -1,4 +1,5 @@
-// The commands that a view brings along: its own, those of its window and those of the renderers that it shows.
+// The commands that a view brings along: its own, those of its window and those of the renderers that it
+// shows.
 #include "gui/window.h"
 #include "language/command.h"
 #include "view/view.h"

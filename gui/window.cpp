@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "language/command.h"
 #include "core/global_state.h"
-#include "language/input_vars.h"
 #include "core/paths.h"
 #include "gui/input_events.h"
+#include "language/command.h"
+#include "language/input_vars.h"
 #include "platform/ggiwmh.h"
 #include "platform/gii.h"
 #include "view/view.h"

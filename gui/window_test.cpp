@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "language/command.h"
 #include "core/global_state.h"
 #include "core/main_thread.h"
 #include "gui/event_loop.h"
 #include "gui/input_events.h"
+#include "language/command.h"
 #include "language/session.h"
 #include "view/view.h"
 

@@ -13,9 +13,9 @@
 #include <new>
 #include <vector>
 
+#include "core/file_access.h"
 #include "core/process.h"
 #include "images/colorframe.h"
-#include "core/file_access.h"
 
 namespace {
 

@@ -7,11 +7,11 @@
 #include <utility>
 #include <vector>
 
-#include "language/command.h"
-#include "language/reply.h"
 #include "core/tokenise.h"
-#include "language/vars.h"
+#include "language/command.h"
 #include "language/expression.h"
+#include "language/reply.h"
+#include "language/vars.h"
 
 static bool is_white(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 

@@ -8,10 +8,10 @@
 #include <functional>
 #include <string>
 
-#include "language/command.h"
 #include "core/global_state.h"
-#include "language/vars.h"
 #include "gui/window.h"
+#include "language/command.h"
+#include "language/vars.h"
 #include "tests/support/captured.h"
 #include "view/view.h"
 #include "volume/field_testing.h"

@@ -1,8 +1,8 @@
 #include <strings.h>
 
-#include "language/command.h"
 #include "core/global_state.h"
 #include "core/paths.h"
+#include "language/command.h"
 #include "language/reply.h"
 
 int command_list(resourcelist* list, tcp_connection* connection, const char* pattern) {

@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "core/global_state.h"
+#include "gui/window.h"
 #include "language/reply.h"
 #include "language/vars.h"
-#include "gui/window.h"
 #include "net/position_bus.h"
 #include "tests/support/captured.h"
 #include "view/view.h"

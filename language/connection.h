@@ -78,7 +78,7 @@ struct tcp_connection {
   cmd_context* context = nullptr;  // owned by line connections
   std::unique_ptr<connection_role> role;
   void (*relieve)(tcp_connection*) = nullptr;  // called when `out` has reached `relieve_at`
-  bool has_thread = false;  // a thread serves the socket, sends `out` and frees the record
+  bool has_thread = false;                     // a thread serves the socket, sends `out` and frees the record
 };
 
 // Keeps what is written to it.

@@ -8,9 +8,9 @@
 #include <string>
 #include <utility>
 
-#include "language/command.h"
 #include "core/identifiers.h"
 #include "core/log.h"
+#include "language/command.h"
 #include "language/functions.h"
 #include "language/script.h"
 

@@ -7,8 +7,8 @@
 #include <string>
 
 #include "language/command.h"
-#include "language/vars.h"
 #include "language/functions.h"
+#include "language/vars.h"
 
 namespace {
 

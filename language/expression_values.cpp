@@ -83,9 +83,7 @@ double calculate(op code, double a, double b) {
   }
 }
 
-const char* type_name(uint32_t type) {
-  return type <= VAR_SCOPEPTR ? var_type_names[type] : "unknown";
-}
+const char* type_name(uint32_t type) { return type <= VAR_SCOPEPTR ? var_type_names[type] : "unknown"; }
 
 std::string_view text_memory::join(std::string_view first, std::string_view second) {
   const size_t length = first.size() + second.size();

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "core/numbers.h"
-#include "language/vars.h"
 #include "language/expression_program.h"
+#include "language/vars.h"
 
 namespace expressions {
 

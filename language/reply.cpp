@@ -46,7 +46,8 @@ int tcp_write(tcp_connection* connection, std::string_view text) {
     write_all(connection->socket, text);
   } else {
     connection->out.append(text);
-    if (connection->relieve && connection->out.size() >= connection->relieve_at) connection->relieve(connection);
+    if (connection->relieve && connection->out.size() >= connection->relieve_at)
+      connection->relieve(connection);
   }
   return static_cast<int>(text.size());
 }

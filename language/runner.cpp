@@ -8,11 +8,11 @@
 #include <string>
 #include <utility>
 
-#include "language/command.h"
 #include "core/global_state.h"
 #include "core/log.h"
-#include "language/connection.h"
 #include "core/main_thread.h"
+#include "language/command.h"
+#include "language/connection.h"
 #include "language/script.h"
 #include "language/text.h"
 

@@ -12,11 +12,11 @@
 #include <mutex>
 #include <string>
 
-#include "language/command.h"
 #include "core/global_state.h"
-#include "language/input_vars.h"
 #include "core/lock.h"
 #include "core/paths.h"
+#include "language/command.h"
+#include "language/input_vars.h"
 #include "language/vars.h"
 
 static std::mutex list_mutex;  // guards the list; a session that is no template stays for ever

@@ -2,10 +2,10 @@
 #include <exception>
 
 #include "language/command.h"
-#include "language/var_storage.h"
-#include "language/vars.h"
 #include "language/expression.h"
 #include "language/functions.h"
+#include "language/var_storage.h"
+#include "language/vars.h"
 
 static void clear(func_error* error) {
   if (!error) return;

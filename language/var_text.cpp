@@ -17,9 +17,9 @@
 #include "core/log.h"
 #include "core/numbers.h"
 #include "core/tokenise.h"
+#include "language/functions.h"
 #include "language/var_storage.h"
 #include "language/vars.h"
-#include "language/functions.h"
 
 namespace {
 

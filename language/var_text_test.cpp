@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "language/vars.h"
 #include "language/functions.h"
+#include "language/vars.h"
 
 namespace {
 std::vector<std::string> lines;

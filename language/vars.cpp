@@ -9,11 +9,11 @@
 #include "core/identifiers.h"
 #include "core/log.h"
 #include "core/numbers.h"
-#include "language/var_storage.h"
 #include "language/functions.h"
+#include "language/var_storage.h"
 
-const char* const var_type_names[] = {"void",   "link",  "int",      "double",  "string",
-                                     "struct", "array", "function", "scopeptr", nullptr};
+const char* const var_type_names[] = {"void",   "link",  "int",      "double",   "string",
+                                      "struct", "array", "function", "scopeptr", nullptr};
 
 void set_entry_name(varentry* entry, const char* name) {
   size_t length = 0;

@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-
 namespace {
 struct scope_delete {
   void operator()(var_scope* scope) const { var_scope_destroy(scope); }

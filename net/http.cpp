@@ -11,10 +11,10 @@
 #include "core/lock.h"
 #include "core/log.h"
 #include "language/reply.h"
+#include "language/session.h"
 #include "net/notify.h"
 #include "net/pictures.h"
 #include "net/server.h"
-#include "language/session.h"
 
 constexpr size_t longest_header = 1 << 16;
 constexpr int64_t longest_body = 64 << 20;

@@ -3,9 +3,9 @@
 
 #include <string>
 
-#include "language/command.h"
 #include "core/lock.h"
 #include "core/log.h"
+#include "language/command.h"
 #include "language/reply.h"
 #include "net/http.h"
 #include "net/run_line.h"

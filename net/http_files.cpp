@@ -6,8 +6,8 @@
 #include "core/log.h"
 #include "core/paths.h"
 #include "language/reply.h"
-#include "net/http.h"
 #include "language/session.h"
+#include "net/http.h"
 
 static const char* mime_type(const std::string& path, std::string_view header) {
   static const struct {

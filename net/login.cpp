@@ -1,9 +1,9 @@
 // "/Login/": how browsers get a session.
 #include "core/log.h"
 #include "language/reply.h"
+#include "language/session.h"
 #include "net/http.h"
 #include "net/server.h"
-#include "language/session.h"
 
 namespace {
 

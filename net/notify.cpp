@@ -8,10 +8,10 @@
 #include <mutex>
 #include <string>
 
+#include "core/bell.h"
 #include "core/log.h"
 #include "core/paths.h"
 #include "language/reply.h"
-#include "core/bell.h"
 #include "net/http.h"
 #include "net/server.h"
 #include "volume/extrafield.h"

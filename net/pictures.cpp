@@ -10,13 +10,13 @@
 #include <memory>
 #include <optional>
 
+#include "core/bell.h"
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/log.h"
-#include "language/reply.h"
 #include "gui/event_loop.h"
 #include "gui/window.h"
-#include "core/bell.h"
+#include "language/reply.h"
 #include "net/encode_picture.h"
 #include "net/http.h"
 #include "net/server.h"

@@ -4,9 +4,9 @@
 
 #include <string>
 
-#include "images/colorframe.h"
 #include "gui/event_loop.h"
 #include "gui/window.h"
+#include "images/colorframe.h"
 #include "net/http.h"
 #include "net/server.h"
 #include "view/view_testing.h"

@@ -14,9 +14,9 @@
 
 #include "core/global_state.h"
 #include "core/log.h"
+#include "core/main_thread.h"
 #include "core/paths.h"
 #include "core/timer.h"
-#include "core/main_thread.h"
 #include "net/server.h"
 #include "view/view.h"
 

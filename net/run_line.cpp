@@ -3,12 +3,12 @@
 #include <cstring>
 #include <ctime>
 
-#include "language/command.h"
-#include "language/command_line.h"
 #include "core/global_state.h"
 #include "core/lock.h"
-#include "language/reply.h"
 #include "core/main_thread.h"
+#include "language/command.h"
+#include "language/command_line.h"
+#include "language/reply.h"
 #include "language/session.h"
 #include "net/server.h"
 #include "view/render.h"

@@ -14,10 +14,10 @@
 #include <cstdio>
 #include <system_error>
 
-#include "language/command.h"
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/log.h"
+#include "language/command.h"
 #include "net/http.h"
 #include "net/resolve.h"
 

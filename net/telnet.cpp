@@ -5,16 +5,16 @@
 #include <cstdio>
 #include <cstring>
 
-#include "language/command.h"
-#include "language/command_line.h"
 #include "core/lock.h"
 #include "core/log.h"
-#include "language/reply.h"
 #include "core/tokenise.h"
+#include "language/command.h"
+#include "language/command_line.h"
+#include "language/reply.h"
+#include "language/session.h"
 #include "net/http.h"
 #include "net/run_line.h"
 #include "net/server.h"
-#include "language/session.h"
 
 static const char welcome[] = "200 Welcome to Mirel. Authentication ok.\n";
 

@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "language/var_fields.h"
 #include "core/waitbar.h"
+#include "language/var_fields.h"
 #include "view/view.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"

@@ -2,12 +2,12 @@
 
 #include "core/global_state.h"
 #include "core/lock.h"
-#include "program/startup.h"
 #include "core/taskpool.h"
 #include "gui/event_loop.h"
+#include "language/script.h"
 #include "net/position_bus.h"
 #include "net/server.h"
-#include "language/script.h"
+#include "program/startup.h"
 #include "view/autopilot.h"
 #include "volume/sets.h"
 

@@ -6,17 +6,17 @@
 #include <memory>
 #include <string>
 
+#include "core/global_state.h"
+#include "core/identifiers.h"
+#include "core/paths.h"
 #include "language/command.h"
 #include "language/command_line.h"
-#include "core/global_state.h"
-#include "net/server.h"
-#include "core/identifiers.h"
+#include "language/functions.h"
 #include "language/input_vars.h"
 #include "language/session.h"
-#include "core/paths.h"
 #include "language/var_fields.h"
 #include "language/vars.h"
-#include "language/functions.h"
+#include "net/server.h"
 #include "view/view.h"
 
 static std::unique_ptr<cmd_context> render_context;

@@ -9,9 +9,9 @@
 #include <utility>
 #include <vector>
 
+#include "core/file_access.h"
 #include "core/log.h"
 #include "view/renderer.h"
-#include "core/file_access.h"
 #include "volume/voxelfield.h"
 
 int32_t gammatable[65536];

@@ -8,8 +8,8 @@
 #include "core/paths.h"
 #include "view/renderer.h"
 #include "view/transforms.h"
-#include "volume/linked_list.h"
 #include "view/volumes_in_view.h"
+#include "volume/linked_list.h"
 
 static lamina* newest = nullptr;
 

@@ -5,8 +5,8 @@
 #include <cstring>
 #include <new>
 
-#include "core/paths.h"
 #include "core/matrix.h"
+#include "core/paths.h"
 #include "view/transforms.h"
 #include "view/view.h"
 #include "volume/linked_list.h"

@@ -6,13 +6,13 @@
 #include <utility>
 #include <vector>
 
-#include "language/command.h"
-#include "core/global_state.h"
 #include "core/dicom_uid.h"
+#include "core/global_state.h"
 #include "core/log.h"
+#include "core/matrix.h"
 #include "core/paths.h"
 #include "core/timer.h"
-#include "core/matrix.h"
+#include "language/command.h"
 #include "view/autopilot.h"
 #include "view/position_file.h"
 #include "view/transforms.h"

@@ -6,10 +6,10 @@
 #include <memory>
 #include <vector>
 
+#include "core/file_access.h"
 #include "core/parallel.h"
 #include "images/colorframe.h"
 #include "volume/field_storage.h"
-#include "core/file_access.h"
 
 static_assert(sizeof(rpix) == 12 && sizeof(rvox) == 12);
 

@@ -1,7 +1,7 @@
 #include <stdexcept>
 
-#include "language/command.h"
 #include "core/global_state.h"
+#include "language/command.h"
 #include "view/render_testing.h"
 #include "volume/placement.h"
 #include "volume/volume_testing.h"

@@ -8,8 +8,8 @@
 #include <new>
 
 #include "core/big_memory.h"
-#include "language/command.h"
 #include "core/paths.h"
+#include "language/command.h"
 #include "language/sync.h"
 #include "view/view.h"
 #include "view/view_settings.h"

@@ -10,8 +10,8 @@
 #include <climits>
 #include <span>
 
-#include "language/var_fields.h"
 #include "core/vectors.h"
+#include "language/var_fields.h"
 #include "volume/index_vector.h"
 
 enum setting_uses : uint32_t {

@@ -8,13 +8,13 @@
 #include <new>
 #include <utility>
 
-#include "language/command.h"
-#include "core/global_state.h"
 #include "core/dicom_uid.h"
+#include "core/global_state.h"
 #include "core/paths.h"
 #include "gui/window.h"
-#include "view/position_file.h"
+#include "language/command.h"
 #include "language/sync.h"
+#include "view/position_file.h"
 #include "view/view_settings.h"
 #include "volume/linked_list.h"
 

@@ -6,11 +6,11 @@
 
 #include "core/export.h"
 #include "core/log.h"
+#include "core/vectors.h"
 #include "language/command.h"
 #include "platform/ggi.h"
 #include "view/render_buffer.h"
 #include "view/renderer.h"
-#include "core/vectors.h"
 #include "volume/attachments.h"
 #include "volume/index_vector.h"
 

@@ -1,8 +1,8 @@
 // The tables of settings, for the files that make, reset and copy views and renderer instances.
 #pragma once
 
-#include "view/settings.h"
 #include "language/sync.h"
+#include "view/settings.h"
 
 struct renderer;
 struct view;

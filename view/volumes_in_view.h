@@ -23,5 +23,6 @@ ZT_API void gcs_get_viewaligned_bbox_vf(const voxelfield* volume, const view* wh
                                         double* extent);
 ZT_API void vcs_clip_viewaligned_bbox_vf(double* point, const voxelfield* volume, const view* where);
 
-// Marks what the renderer shows of the first 3-D block: 0 visible, 1 hidden; with `clear_only` just the zeros.
+// Marks what the renderer shows of the first 3-D block: 0 visible, 1 hidden; with `clear_only` just the
+// zeros.
 ZT_API extrafield* voxel_recalc_hide(voxelfield* volume, renderer* instance, int clear_only);

@@ -5,8 +5,8 @@
 
 #include "tests/support/captured.h"
 #include "view/view.h"
-#include "volume/field_testing.h"
 #include "view/volumes_in_view.h"
+#include "volume/field_testing.h"
 
 static void redirect(aliaslist** list, const char* from, const char* to) {
   aliaslist_add(list, aliaslist_alloc(from, to));

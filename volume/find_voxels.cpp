@@ -7,8 +7,8 @@
 #include <mutex>
 
 #include "core/parallel.h"
-#include "language/reply.h"
 #include "core/tokenise.h"
+#include "language/reply.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"
 

@@ -9,13 +9,13 @@
 #include <new>
 #include <utility>
 
-#include "language/command.h"
-#include "language/command_line.h"
 #include "core/dicom_uid.h"
 #include "core/identifiers.h"
 #include "core/paths.h"
-#include "language/vars.h"
 #include "images/colorframe.h"
+#include "language/command.h"
+#include "language/command_line.h"
+#include "language/vars.h"
 #include "volume/volume_object.h"
 
 object_type_entry* MotrRoot;

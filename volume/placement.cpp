@@ -5,8 +5,8 @@
 #include <string>
 #include <utility>
 
-#include "core/paths.h"
 #include "core/matrix.h"
+#include "core/paths.h"
 
 voxelfield* voxel_make_matrix(voxelfield* v) {
   for (int i = 0; i < 3; ++i) {

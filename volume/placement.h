@@ -46,13 +46,13 @@ ZT_API void bbox_add(bbox* box, const double* point);
 // The corners of a block of that size, as the map places them.
 void bbox_add_corners(const ef_vector& size, const affine_map& map, bbox* box);
 void bbox_copy_parts(const bbox& box, double* min, double* max, double* extent);
-void bbox_clip(double* point, const bbox& box);  // moves the point into the box
+void bbox_clip(double* point, const bbox& box);                        // moves the point into the box
 ZT_API void gcs_update_bbox_vf2(const voxelfield* volume, bbox* box);  // adds the volume's corners
 ZT_API void gcs_get_bbox_vf2(const voxelfield* volume, bbox* box);
 ZT_API void gcs_get_bbox_vf(const voxelfield* volume, double* min, double* max, double* extent);
 ZT_API void gcs_clip_bbox_vf(double* point, const voxelfield* volume);
 ZT_API void lcs_clip_gcsbbox_vf(double* point, const voxelfield* volume);  // a point in voxels
-ZT_API bbox global_bbox;  // around all volumes
+ZT_API bbox global_bbox;                                                   // around all volumes
 ZT_API void voxelfield_setup_global_bbox();
 ZT_API void voxelfield_update_global_bbox(const voxelfield* volume);
 

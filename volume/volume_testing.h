@@ -6,8 +6,8 @@
 
 #include <string>
 
-#include "program/root_vars.h"
 #include "language/vars.h"
+#include "program/root_vars.h"
 #include "volume/voxelfield.h"
 
 struct volume_world {

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "core/parallel.h"
 #include "core/matrix.h"
+#include "core/parallel.h"
 #include "view/transforms.h"
-#include "volume/field_access.h"
 #include "view/volumes_in_view.h"
+#include "volume/field_access.h"
 #include "volume/volume_object.h"
 
 // Positions are 32 bits, half of them for the voxel.

@@ -1,8 +1,8 @@
 #include "modules/renderer_common/pace.h"
 
 #include "core/global_state.h"
-#include "core/timer.h"
 #include "core/main_thread.h"
+#include "core/timer.h"
 #include "core/waitbar.h"
 #include "view/view.h"
 

@@ -8,17 +8,17 @@
 #include <random>
 #include <string>
 
-#include "language/command.h"
 #include "core/global_state.h"
-#include "processing/distance.h"
 #include "core/matrix.h"
+#include "language/command.h"
+#include "processing/distance.h"
 #include "tests/support/captured.h"
 #include "tests/support/staged_module.h"
 #include "view/lamina.h"
 #include "view/render.h"
 #include "view/view_testing.h"
-#include "volume/field_testing.h"
 #include "view/volumes_in_view.h"
+#include "volume/field_testing.h"
 #include "volume/voxels.h"
 
 inline int32_t fixed16(double value) { return static_cast<int32_t>(std::nearbyint(value * 65536)); }

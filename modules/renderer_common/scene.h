@@ -10,10 +10,10 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "core/vectors.h"
 #include "modules/renderer_common/bricks.h"
 #include "view/lamina.h"
 #include "view/render.h"
-#include "core/vectors.h"
 #include "volume/voxelfield.h"
 
 // What goes too far comes round to positions that no volume has.

@@ -5,12 +5,12 @@
 #include <cstdlib>
 #include <string>
 
-#include "core/log.h"
-#include "program/root_vars.h"
 #include "core/file_access.h"
+#include "core/log.h"
 #include "files/table.h"
-#include "volume/sets.h"
 #include "files/volume_files.h"
+#include "program/root_vars.h"
+#include "volume/sets.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
 

@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <stdexcept>
 
-#include "tools/common/tool.h"
 #include "core/file_access.h"
+#include "tools/common/tool.h"
 
 std::string number_text(double value) {
   value += 0.0;  // no minus before a zero

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "tools/common/tool.h"
 #include "core/file_access.h"
 #include "files/fst.h"
+#include "tools/common/tool.h"
 
 namespace {
 

@@ -12,8 +12,8 @@
 #include <span>
 #include <stdexcept>
 
-#include "tools/mirel_dicom_to_P5/jpeg2000.h"
 #include "core/file_access.h"
+#include "tools/mirel_dicom_to_P5/jpeg2000.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <memory>
 #include <string_view>
 
+#include "core/file_access.h"
 #include "tools/common/programs.h"
 #include "tools/common/tool.h"
-#include "core/file_access.h"
 
 namespace {
 

@@ -7,10 +7,10 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "core/file_access.h"
 #include "tools/common/grey_values.h"
 #include "tools/common/tool.h"
 #include "tools/common/volume_stream.h"
-#include "core/file_access.h"
 
 namespace {
 

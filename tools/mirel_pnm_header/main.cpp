@@ -2,8 +2,8 @@
 #include <stdexcept>
 #include <string>
 
-#include "tools/common/tool.h"
 #include "core/file_access.h"
+#include "tools/common/tool.h"
 
 int main() {
   return run_tool("mirel_pnm_header", [] {

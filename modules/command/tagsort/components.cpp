@@ -4,9 +4,9 @@
 #include <cstdio>
 
 #include "commands/object_references.h"
+#include "commands/voxel_call.h"
 #include "language/results.h"
 #include "language/vars.h"
-#include "commands/voxel_call.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/voxel_areas.h"
 

@@ -7,8 +7,8 @@
 #include <optional>
 
 #include "commands/object_references.h"
-#include "language/results.h"
 #include "commands/voxel_call.h"
+#include "language/results.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/mask_growth.h"
 #include "processing/voxel_lines.h"

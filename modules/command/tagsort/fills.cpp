@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "commands/object_references.h"
-#include "core/tokenise.h"
 #include "commands/voxel_call.h"
+#include "core/tokenise.h"
 #include "modules/command/tagsort/marked_greys.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/grey_areas.h"

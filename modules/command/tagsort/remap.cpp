@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <vector>
 
-#include "language/results.h"
 #include "commands/voxel_call.h"
+#include "language/results.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/grey_buffer.h"
 

@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "commands/object_references.h"
+#include "core/tokenise.h"
 #include "language/reply.h"
 #include "language/results.h"
-#include "core/tokenise.h"
 #include "language/vars.h"
 #include "modules/command/tagtone/tagtone.h"
 #include "processing/histogram.h"

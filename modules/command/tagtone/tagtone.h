@@ -1,9 +1,9 @@
 // Commands that change, filter and measure grey values, in "Norm" or in the back buffer.
 #pragma once
 
+#include "commands/voxel_call.h"
 #include "language/command.h"
 #include "language/module.h"
-#include "commands/voxel_call.h"
 
 ZT_MODULE(command, tagtone);
 

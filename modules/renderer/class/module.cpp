@@ -3,8 +3,8 @@
 #include "language/module.h"
 #include <array>
 
-#include "language/command.h"
 #include "commands/setters.h"
+#include "language/command.h"
 #include "modules/renderer_common/boundaries.h"
 #include "modules/renderer_common/frame.h"
 #include "modules/renderer_common/lit_kernel.h"

@@ -5,8 +5,8 @@
 #include "modules/renderer_common/frame.h"
 #include "net/position_bus.h"
 #include "processing/distance.h"
-#include "volume/reshape.h"
 #include "view/volumes_in_view.h"
+#include "volume/reshape.h"
 
 ZT_MODULE(renderer, zemtal);
 
