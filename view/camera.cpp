@@ -29,13 +29,15 @@ int view_camera_normalize_all() {
   return 0;
 }
 
-// In front of the volume, at half its depth, looking through its centre along its y axis.
+// In front of the volume, at half its depth, looking through its centre along its y axis. Files store voxels
+// in any direction, so the axis to the right may be the one that would turn the picture upside down.
 view_camera view_camera_before(const voxelfield* volume, const char* frame_of_reference) {
   const affine_map to_world = voxel_to_world(*volume, frame_of_reference);
-  const vector3 right = to_world.turn({1, 0, 0});
-  const vector3 forward = to_world.turn({0, 1, 0});
-  const vector3 down = to_world.turn({0, 0, -1});
-  return {view_centre_of(volume, frame_of_reference) - volume->size[1] * forward, forward, right, down};
+  const vector3 forward = to_world.turn({0, 1, 0}), x_axis = to_world.turn({1, 0, 0});
+  const vector3 down = cross(forward, x_axis);
+  const vector3 right = down.z > 0.001 * length(down) ? -x_axis : x_axis;
+  return {view_centre_of(volume, frame_of_reference) - volume->size[1] * forward, forward, right,
+          cross(forward, right)};
 }
 
 vector3 view_centre_of(const voxelfield* volume, const char* frame_of_reference) {

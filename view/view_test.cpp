@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -31,6 +32,27 @@ TEST_CASE("a view starts in front of the volume") {
   voxel_make_matrix(volume);
   view_camera_reset(viewroot);
   CHECK(text_of(fresh.camera.pos) == "110 -40 5");
+}
+
+TEST_CASE("whatever the order of its voxels, a head stands upright") {
+  view_world world;
+  voxelfield* const volume = make_volume("head", sizes(20, 40, 10));
+  const view& fresh = *world.add("Main");
+  const struct {
+    double x, y, z;  // the direction of each axis: 1 to the left, to the back and up
+  } cases[] = {{1, 1, 1}, {-1, -1, 1}, {1, -1, 1}, {-1, 1, 1}, {1, -1, -1}, {-1, -1, -1}};
+  for (const auto& c : cases) {
+    CAPTURE(c.x);
+    CAPTURE(c.y);
+    CAPTURE(c.z);
+    const double turn[9] = {c.x, 0, 0, 0, c.y, 0, 0, 0, c.z};
+    std::copy_n(turn, 9, volume->turn);
+    voxel_make_matrix(volume);
+    view_camera_reset(viewroot);
+    CHECK(fresh.camera.dir.y == c.y);
+    CHECK(fresh.camera.right.x == c.y);  // no mirror image
+    CHECK(fresh.camera.down.z == -1);
+  }
 }
 
 TEST_CASE("a new view looks like the current one") {

@@ -64,6 +64,12 @@ export class Camera {
     this.down = cross(this.forward, this.right);
   }
 
+  // Along an axis of a volume, whose voxels may be stored in any direction: the picture never hangs upside down.
+  aimUpright(forward, right) {
+    this.aim(forward, right);
+    if (this.down[2] > 0.001) this.aim(forward, scaled(right, -1));
+  }
+
   // For a picture of another shape: what its shorter side shows stays.
   reshape(before, after) {
     if (Math.min(before, 1) === Math.min(after, 1)) return;

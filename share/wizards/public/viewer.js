@@ -15,7 +15,7 @@ const camera = new Camera();
 let view;
 let edges = [];     // of the volume, as vectors in world units
 let radius = 1;     // of a ball around it
-let home = [];      // where the camera looks at first: forward, right
+let home = null;    // how the camera that came with the file looks: forward, right
 let size = "";      // of the canvas, in pixels of the picture
 let aspect = 1;     // of the view's picture, width to height
 let shownVolume = "";
@@ -75,7 +75,8 @@ function followSize() {
 // ---- The camera ----
 
 function reset() {
-  camera.aim(...home);
+  if (home) camera.aim(...home);
+  else camera.aimUpright(edges[1], edges[0]);
   page.cut.value = 0;
   setCut();
   fit();
@@ -180,8 +181,8 @@ async function refresh() {
   [camera.zoom] = state.zoom;
   edges = [state.x, state.y, state.z].map((axis, i) => axis.map(part => part * state.size[i] * state.scale[i]));
   camera.centre = state.corner.map((value, i) => value + (edges[0][i] + edges[1][i] + edges[2][i]) / 2);
-  const known = state.homeForward.length === 3 && state.homeRight.length === 3;
-  home = known ? [state.homeForward, state.homeRight] : [edges[1], edges[0]];
+  const known = [state.homeForward, state.homeRight].every(v => v.length === 3 && v.some(part => part !== 0));
+  home = known ? [state.homeForward, state.homeRight] : null;
   radius = Math.hypot(...state.size.map((size, i) => size * state.scale[i])) / 2 || 1;
   greyWindow = [state.black[0], state.white[0]];
   [lowest] = state.lowest;
