@@ -63,7 +63,7 @@ struct slice_entry {
   grey_scale scale;
 };
 
-std::vector<slice_entry> list_slices(const voxelfield& volume) {
+std::vector<slice_entry> slices_of(const voxelfield& volume) {
   const auto paths = slice_texts(volume, "Data/Path"), numbers = slice_texts(volume, "Data/SliceNr");
   const auto slopes = slice_texts(volume, "Dicom/(0028,1053)*");
   const auto intercepts = slice_texts(volume, "Dicom/(0028,1052)*");
@@ -116,7 +116,7 @@ int make_room(voxelfield* volume) {
 class slice_loader {
  public:
   slice_loader(voxelfield* volume, bool merge)
-      : volume_(volume), merge_(merge), entries_(list_slices(*volume)) {
+      : volume_(volume), merge_(merge), entries_(slices_of(*volume)) {
     scale_ = needed_scale(*volume, entries_);
     for (size_t i = 0; i < entries_.size(); ++i)
       if (i == 0 || entries_[i].path != entries_[i - 1].path) files_.push_back(i);
