@@ -10,7 +10,7 @@
 
 #include "core/export.h"
 #include "platform/ggi.h"
-#include "view/render_buffer.h"
+#include "view/canvas.h"
 
 struct ggi_colorframe;
 struct view;
@@ -54,15 +54,15 @@ ZT_API void font_draw_o_pixcol(const font* which, ggi_visual* visual, int x, int
                                ggi_pixel text_pixel, ggi_pixel outline_pixel);
 
 // In a render buffer. Parts behind the picture get the second colour, or the first one at half its alpha.
-ZT_API void font_draw_rasterbuf(const font_glyphs* glyphs, const font_glyphs* spacing, rasterbuf* buffer,
+ZT_API void font_draw_rasterbuf(const font_glyphs* glyphs, const font_glyphs* spacing, const canvas& over,
                                 int x, int y, int depth, const char* text, const ggi_color* color,
                                 const ggi_color* hidden);
 // Around an anchor: moved by half characters and half lines, so that (-length, -1) centres a line. Without a
 // font the default one; -1 when there is none.
-ZT_API int render_text_color(rasterbuf* buffer, const font* which, int x, int y, int half_columns,
+ZT_API int render_text_color(const canvas& over, const font* which, int x, int y, int half_columns,
                              int half_lines, int depth, const char* text, const ggi_color* color,
                              const ggi_color* hidden);
-ZT_API int render_text_color_o(rasterbuf* buffer, const font* which, int x, int y, int half_columns,
+ZT_API int render_text_color_o(const canvas& over, const font* which, int x, int y, int half_columns,
                                int half_lines, int depth, const char* text, const ggi_color* color,
                                const ggi_color* outline, const ggi_color* hidden,
                                const ggi_color* hidden_outline);

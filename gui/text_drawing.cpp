@@ -49,27 +49,21 @@ auto on_visual(ggi_visual* visual, ggi_pixel pixel) {
   return [=](int x, int y) { ggiPutPixel(visual, x, y, pixel); };
 }
 
-uint16_t mix(uint16_t below, uint16_t above, uint16_t alpha) {
-  return static_cast<uint16_t>((uint32_t{below} * (opaque - alpha) + uint32_t{above} * alpha) >> 16);
-}
-
 // Parts behind the picture get the second colour.
-auto in_buffer(rasterbuf* buffer, int depth, const ggi_color* color, const ggi_color* hidden) {
+auto in_buffer(const canvas& over, int depth, const ggi_color* color, const ggi_color* hidden) {
   const ggi_color front = *color;
   ggi_color behind = hidden ? *hidden : front;
   if (!hidden) behind.a >>= 1;
-  const auto ink = [=](rpix& pixel) {
+  return [=](int x, int y) {
+    if (!over.holds(x, y)) return;
+    rpix& pixel = over.pixels(x, y);
     const bool visible = depth < pixel.depth;
-    const ggi_color& over = visible ? front : behind;
-    if (visible && over.a == opaque) {
-      pixel = {over.r, over.g, over.b, over.a, pixel.depth};
-    } else {
-      pixel.r = mix(pixel.r, over.r, over.a);
-      pixel.g = mix(pixel.g, over.g, over.a);
-      pixel.b = mix(pixel.b, over.b, over.a);
-    }
+    const ggi_color& ink = visible ? front : behind;
+    if (visible && ink.a == opaque)
+      pixel = {ink.r, ink.g, ink.b, ink.a, pixel.depth};
+    else
+      blend_into(pixel, ink);
   };
-  return within(buffer->plane<rpix>(), buffer->size[0], buffer->size[1], ink);
 }
 
 const font* chosen_font(const font* wanted) {
@@ -105,23 +99,23 @@ void font_draw_o_pixcol(const font* which, ggi_visual* visual, int x, int y, con
             on_visual(visual, text_pixel));
 }
 
-void font_draw_rasterbuf(const font_glyphs* glyphs, const font_glyphs* spacing, rasterbuf* buffer, int x,
+void font_draw_rasterbuf(const font_glyphs* glyphs, const font_glyphs* spacing, const canvas& over, int x,
                          int y, int depth, const char* text, const ggi_color* color,
                          const ggi_color* hidden) {
-  draw_line(glyphs, spacing, x, y, text, in_buffer(buffer, depth, color, hidden));
+  draw_line(glyphs, spacing, x, y, text, in_buffer(over, depth, color, hidden));
 }
 
-int render_text_color(rasterbuf* buffer, const font* which, int x, int y, int half_columns, int half_lines,
+int render_text_color(const canvas& over, const font* which, int x, int y, int half_columns, int half_lines,
                       int depth, const char* text, const ggi_color* color, const ggi_color* hidden) {
   which = chosen_font(which);
   if (!which) return -1;
   const font_glyphs& glyphs = which->glyphs;
   draw_line(&glyphs, &glyphs, x + int64_t{half_columns} * glyphs.xspacing / 2,
-            y + int64_t{half_lines} * glyphs.yspacing / 2, text, in_buffer(buffer, depth, color, hidden));
+            y + int64_t{half_lines} * glyphs.yspacing / 2, text, in_buffer(over, depth, color, hidden));
   return 0;
 }
 
-int render_text_color_o(rasterbuf* buffer, const font* which, int x, int y, int half_columns, int half_lines,
+int render_text_color_o(const canvas& over, const font* which, int x, int y, int half_columns, int half_lines,
                         int depth, const char* text, const ggi_color* color, const ggi_color* outline,
                         const ggi_color* hidden, const ggi_color* hidden_outline) {
   which = chosen_font(which);
@@ -129,8 +123,8 @@ int render_text_color_o(rasterbuf* buffer, const font* which, int x, int y, int 
   const font_glyphs& ring = which->outline;
   const int64_t left = x + int64_t{half_columns} * ring.xspacing / 2;
   const int64_t top = y + int64_t{half_lines} * ring.yspacing / 2;
-  draw_line(&ring, &ring, left, top, text, in_buffer(buffer, depth, outline, hidden_outline));
-  draw_line(&which->glyphs, &ring, left + 1, top + 1, text, in_buffer(buffer, depth, color, hidden));
+  draw_line(&ring, &ring, left, top, text, in_buffer(over, depth, outline, hidden_outline));
+  draw_line(&which->glyphs, &ring, left + 1, top + 1, text, in_buffer(over, depth, color, hidden));
   return 0;
 }
 

@@ -218,8 +218,6 @@ void view_merge_renderers(view* where) {
   if (!right.layers.empty()) {
     right.run();
     if (where->viewflags & VIEW_PAINT) right.paint();
-    renderer* const current = where->current_renderer;
-    if (current && current->type && current->type->drawoverlay) current->type->drawoverlay(where, current);
   }
   if (where->stereo_mode != 0) {
     merge left(*where, left_eye);
@@ -230,6 +228,9 @@ void view_merge_renderers(view* where) {
       if (where->viewflags & VIEW_PAINT) left.paint();
     }
   }
+  renderer* const current = where->current_renderer;
+  const bool drawn = !right.layers.empty() && current && current->type;
+  if (drawn && current->type->drawoverlay) current->type->drawoverlay(where, current);
   postprocess_generic_view(where);
   where->changed |= VIEW_REDISPLAY;
 }

@@ -90,6 +90,7 @@ renderer_type class_type = {
     .name = "Class",
     .renderframe = render_fs,
     .postprocess = render_postprocess,
+    .drawoverlay = render_draw_overlay,
     .bus_send = bus_send_default,
     .bus_receive = bus_receive_default,
     .modenames = greymodes3d,

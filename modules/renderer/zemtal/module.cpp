@@ -3,6 +3,7 @@
 #include "commands/command_call.h"
 #include "modules/renderer/zemtal/kernel.h"
 #include "modules/renderer_common/frame.h"
+#include "modules/renderer_common/overlay.h"
 #include "net/position_bus.h"
 #include "processing/distance.h"
 #include "view/volumes_in_view.h"
@@ -51,6 +52,7 @@ renderer_type zemtal_type = {
     .name = "Zemtal",
     .renderframe = baserender,
     .postprocess = render_postprocess_raycast,
+    .drawoverlay = render_draw_overlay,
     .bus_send = bus_send_default,
     .bus_receive = bus_receive_default,
     .modenames = raycast_modes,

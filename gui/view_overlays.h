@@ -1,0 +1,18 @@
+// What the renderers have drawn over the finished picture of a view: what it is doing, texts with live values
+// and which way is up.
+//
+// Three-dimensional renderers draw it all, slices only some of it. The view's flag "NoHUD" leaves the texts
+// out, "ReallyNoHUD" the cube, too.
+#pragma once
+
+#include "core/export.h"
+
+struct view;
+
+ZT_API void view_draw_infodata(view* where);         // all of the following but the cube
+ZT_API void view_draw_infodata_basics(view* where);  // the frame's colour: current, rendered or not
+ZT_API void view_draw_record(view* where);
+ZT_API void view_draw_configured(view* where);  // the ten lines of text
+ZT_API void view_draw_infodata_mousemodes(view* where, int x, int y);
+// A small cube in the lower left corner. Each face has a colour and a letter-like mark of its own.
+ZT_API void view_draw_box(view* where);

@@ -1,0 +1,54 @@
+#include "view/projection.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+enum camera_geometry : int { CENTRAL, SPHERIC, PARALLEL, CYLINDRIC, SLICE };
+constexpr double half_degree = 0.008726646259971648;
+
+}  // namespace
+
+eye view_eye(const view& where, int side) {
+  if (where.stereo_mode == 0) return {};
+  return {side * where.stereo_base * where.vright, side * where.stereo_deg,
+          side * where.stereo_comp * where.width};
+}
+
+view_projection::view_projection(const view& where, int side)
+    : geometry_(where.camgeometry), down_(where.vdown), nearer_(where.vwinorigin.z) {
+  const eye from = view_eye(where, side);
+  const double turn = 2 * half_degree * from.turn_degrees;
+  position_ = where.vpos + from.offset;
+  direction_ = std::cos(turn) * where.vdir + std::sin(turn) * where.vright;
+  right_ = std::cos(turn) * where.vright - std::sin(turn) * where.vdir;
+
+  double scale = where.height;
+  if (geometry_ == CENTRAL) scale *= 0.5 / std::tan(std::min(where.zoom, 179.0) * half_degree);
+  if (geometry_ == PARALLEL) scale /= where.zoom;
+  scale_x_ = geometry_ == SLICE ? where.zoom * where.aspect.x : scale / where.aspect.x;
+  scale_y_ = geometry_ == SLICE ? where.zoom * where.aspect.y : scale / where.aspect.y;
+
+  const auto middle = [](int size, int tiles, int tile, double origin) {
+    const int width = size / std::max(tiles, 1);
+    return std::floor(width * (tile + origin));
+  };
+  middle_x_ = middle(where.width, where.mosaic_x, where.mosaic_dx, where.vwinorigin.x) + from.shift;
+  middle_y_ = middle(where.height, where.mosaic_y, where.mosaic_dy, where.vwinorigin.y);
+  if (geometry_ == PARALLEL) middle_x_ -= 1;  // as its rays
+}
+
+screen_point view_projection::operator()(const vector3& point) const {
+  if (geometry_ == SPHERIC || geometry_ == CYLINDRIC) return {};
+  const vector3 way = point - position_;
+  const double distance = dot(direction_, way);
+  if (geometry_ == CENTRAL && distance <= 0) return {};
+  const double shrink = geometry_ == CENTRAL ? 1 / distance : 1;
+  const double x = std::floor(dot(right_, way) * scale_x_ * shrink + middle_x_ + 0.5);
+  const double y = std::floor(dot(down_, way) * scale_y_ * shrink + middle_y_ + 0.5);
+  constexpr double far_out = 8192, deepest = 2147483000;
+  if (!(std::abs(x) <= far_out && std::abs(y) <= far_out)) return {};
+  const double depth = std::clamp((distance + nearer_) * 256, -deepest, deepest);
+  return {static_cast<int32_t>(x), static_cast<int32_t>(y), static_cast<int32_t>(depth)};
+}
