@@ -112,9 +112,15 @@ char* command_call::rest() {
   return cursor_;
 }
 
+uint32_t command_call::scratch_set() {
+  const uint32_t set = uint32_t{SET_SCRATCH} << class_sets_++;
+  sets_zero(set);
+  return set;
+}
+
 uint32_t command_call::class_set(const char* what, std::optional<uint32_t> absent) {
   ++parameter_;
-  const uint32_t set = uint32_t{SET_SCRATCH} << class_sets_++;
+  const uint32_t set = scratch_set();
   if (answered_ || parse_getset(&cursor_, set) == 0) return set;
   if (absent) {
     sets_copy(*absent, set);
@@ -126,7 +132,7 @@ uint32_t command_call::class_set(const char* what, std::optional<uint32_t> absen
 
 uint32_t command_call::class_set_or_all(const char* what) {
   if (answered_ || rest()) return class_set(what);
-  const uint32_t set = uint32_t{SET_SCRATCH} << class_sets_++;
+  const uint32_t set = scratch_set();
   ++parameter_;
   sets_all(set);
   return set;

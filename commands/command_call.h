@@ -73,6 +73,7 @@ class ZT_API_CLASS command_call {
   // back. With `absent` the classes of those sets stand in for a list that is missing or malformed.
   uint32_t class_set(const char* what, std::optional<uint32_t> absent = {});
   uint32_t class_set_or_all(const char* what);  // all classes when nothing is left to read
+  uint32_t scratch_set();                       // one more, which is empty
   // Takes the protected classes out; 403 with the text when none is left.
   void drop_protected(uint32_t set, const char* none = "No classes in input set.");
 

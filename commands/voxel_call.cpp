@@ -5,6 +5,7 @@
 #include "core/tokenise.h"
 #include "gui/event_loop.h"
 #include "language/results.h"
+#include "volume/volume_object.h"
 
 static int type_of(const char* name) { return *name == 'N' ? EF_U16 : EF_U8; }
 
@@ -53,22 +54,20 @@ voxel_position voxel_call::position() {
   return voxel;
 }
 
-uint32_t voxel_call::class_map(const char* none) {
+class_change voxel_call::class_map(const char* none) {
   const uint32_t from = class_set("fromset", SET_INPUT);
   const uint32_t to = class_set("toset", SET_OUTPUT);
-  map_classes(from, to, none);
-  return from;
+  return map_classes(from, to, none);
 }
 
-void voxel_call::map_classes(uint32_t from, uint32_t to, const char* none, overlaps rule) {
+class_change voxel_call::map_classes(uint32_t from, uint32_t to, const char* none, overlaps rule) {
   drop_protected(from, none);
-  if (answered()) return;
   if (sets_number(to) == 0) {
     forbid(none);
   } else if (rule == disjoint && !sets_are_disjoint(from, to)) {
     forbid("Input and output sets are not disjoint.");
   }
-  sets_makemap(from, to);
+  return {from, to};
 }
 
 // The current view's own fields come before the volume's, but for the blocks of a range.
@@ -85,7 +84,9 @@ static voxels<T> block_of(const extrafield* field, const ef_vector& position) {
 
 std::vector<voxel_block> voxel_call::blocks() {
   std::vector<voxel_block> all;
-  if (answered()) return all;
+  if (answered() || !volume()) return all;
+  if (!works_) forget_abort();
+  works_ = true;
   unchanged();
   std::vector<const extrafield*> needed;
   for (const auto& [name, written] : needs_) {
@@ -94,11 +95,12 @@ std::vector<voxel_block> voxel_call::blocks() {
   }
   const extrafield *const grey = field_at_work("Norm"), *const classes = field_at_work("Class"),
                           *const depth = field_at_work("Depth");
+  const ef_vector& size = volume()->size;
   const auto add = [&](const ef_vector& position) {
     const auto here = [&](const extrafield* field) { return extrafield_block(field, position) != nullptr; };
     if (!std::all_of(needed.begin(), needed.end(), here)) return;
     all.push_back({block_of<uint16_t>(grey, position), block_of<uint8_t>(classes, position),
-                   block_of<uint8_t>(depth, position), position});
+                   block_of<uint8_t>(depth, position), position, size[0], size[1], size[2]});
   };
   if (range_) {
     range_->for_each_block(add);
@@ -108,13 +110,19 @@ std::vector<voxel_block> voxel_call::blocks() {
   return all;
 }
 
+// Volumes without an object, which are not in the list, have none.
+static MRguid_t unique_number(const voxelfield* volume) {
+  return volume && volume->object ? volume->object->uid : MRguid_t{};
+}
+
 bool voxel_call::show_work() {
   const std::string name = volume()->name;
+  const MRguid_t id = unique_number(volume());
   const ef_vector size = volume()->size;
   mark_changed();
   draw_work_in_progress();
   voxelfield* const found = get_voxelfield_by_name(name.c_str());
-  if (!found || found->size != size) return false;
+  gone_ = !found || unique_number(found) != id || found->size != size || (!range_ && found != curvoxelfield);
   if (range_) range_->volume = found;
-  return range_ || found == curvoxelfield;
+  return !gone_;
 }

@@ -23,7 +23,50 @@ int set_all(cmdentry* row, cmd_context* context, char* args) {
   }));
 }
 
+// Gives class 1 to the voxels of class 0 that touch one of it along x.
+int grow_once(cmdentry* row, cmd_context* context, char* args) {
+  voxel_call call(row, context, args, "(from to)");
+  call.writes("Class");
+  const class_change change = call.class_map("No classes.");
+  return call.remark_after("Grow", change, [](const voxel_row& at, int x) {
+    return (x > 0 && at.classes[x - 1] == 1) || (x + 1 < at.width() && at.classes[x + 1] == 1);
+  });
+}
+
 }  // namespace
+
+TEST_CASE("what looks at neighbours sees the classes as they were") {
+  with_workers([] {
+    test_volume volume(100, 1, 2);
+    const auto classes = volume.classes();
+    classes(50, 0, 0) = classes(99, 0, 1) = 1;
+    captured output;
+    scoped_context context;
+    context.reply = &output;
+    cmdentry row;
+    std::string args = "0 1";
+    grow_once(&row, &context, args.data());
+    CHECK(output.take() == "305 O.K. 3 voxels changed\n");
+    CHECK(std::count(classes.data, classes.data + 200, 1) == 5);
+    CHECK(classes(49, 0, 0) + classes(51, 0, 0) + classes(98, 0, 1) == 3);
+  });
+}
+
+TEST_CASE("each row is visited once, however few slices there are") {
+  for (const int depth : {1, 3, 40}) {
+    CAPTURE(depth);
+    with_workers([&] {
+      test_volume volume(2, 13, depth);
+      const std::vector<voxel_block> blocks = {
+          {.grey = volume.grey(), .width = 2, .height = 13, .slices = depth}};
+      const int64_t rows =
+          each_slice("Count", blocks, int64_t{0}, [](const voxel_slice& slice, int64_t& mine) {
+            for (const voxel_row& at : slice) mine += ++at.grey[0];
+          });
+      CHECK(rows == 13 * depth);
+    });
+  }
+}
 
 TEST_CASE("what was written is marked as changed, however the command ends") {
   for (const std::string how : {"abort", "fail"}) {

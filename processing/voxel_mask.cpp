@@ -118,10 +118,9 @@ voxel_mask::voxel_mask(int mask_width, int mask_height, int mask_depth)
       words((static_cast<size_t>(mask_width) + 63) / 64),
       bits_(words * mask_height * mask_depth) {}
 
-voxel_mask::voxel_mask(const voxels<const uint8_t>& classes, uint32_t set)
+voxel_mask::voxel_mask(const voxels<const uint8_t>& classes, const class_selection& selected)
     : voxel_mask(classes.width, classes.height, classes.depth) {
-  const class_selection selection(set);
-  for_rows(*this, [&](int y, int z) { selection.mark(classes.row(y, z).data(), width, row(y, z)); });
+  for_rows(*this, [&](int y, int z) { selected.mark(classes.row(y, z).data(), width, row(y, z)); });
 }
 
 int64_t voxel_mask::count() const {
@@ -134,6 +133,10 @@ int64_t voxel_mask::count() const {
     sum += mine;
   });
   return sum;
+}
+
+void voxel_mask::clear() {
+  for_rows(*this, [&](int y, int z) { std::fill_n(row(y, z), words, 0); });
 }
 
 void voxel_mask::remove(const voxel_mask& others) {
@@ -152,19 +155,40 @@ class_selection::class_selection(uint32_t set) {
   }
 }
 
+class_selection class_selection::all() {
+  class_selection selected(0);
+  std::fill_n(&selected.tables_[0][0], sizeof selected.tables_, 255);
+  return selected;
+}
+
 void class_selection::mark(const uint8_t* classes, int width, uint64_t* row) const {
   HWY_DYNAMIC_DISPATCH(voxel_bits::mark)(tables_[0], tables_[1], classes, width, row);
 }
 
-class_change::class_change(uint32_t from, const uint8_t* map) {
-  std::copy_n(map, std::size(map_), map_);
+void class_change::set_map(const uint8_t (&map)[256]) {
   bool first = true;
   for (int value = 0; value < 256; ++value) {
-    if (!(sets[value] & from)) continue;
+    const bool selected = from_.has(static_cast<uint8_t>(value));
+    map_[value] = selected ? map[value] : static_cast<uint8_t>(value);
+    if (!selected) continue;
     all_stay_ &= map[value] == value;
     only_target_ = first || only_target_ == map[value] ? map[value] : -1;
     first = false;
   }
+}
+
+class_change::class_change(uint32_t from, const uint8_t (&map)[256]) : from_(from) { set_map(map); }
+
+class_change::class_change(uint32_t from, uint32_t to) : from_(from) {
+  uint8_t map[256];
+  sets_makemaptrans(from, to, map);
+  set_map(map);
+}
+
+class_change::class_change(uint8_t target) : from_(class_selection::all()) {
+  uint8_t map[256];
+  std::fill_n(map, std::size(map), target);
+  set_map(map);
 }
 
 void class_change::apply(const voxels<uint8_t>& classes, const voxel_mask& marked) const {

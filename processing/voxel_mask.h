@@ -12,11 +12,25 @@
 #include "core/export.h"
 #include "volume/voxels.h"
 
+// Classes, as they are in a set of volume/sets.h when this is made. Whatever becomes of the set later, this
+// stays.
+class ZT_API_CLASS class_selection {
+ public:
+  class_selection(uint32_t set);  // NOLINT: wherever one is wanted, the set will do
+  static class_selection all();
+  bool has(uint8_t value) const { return tables_[value / 128][value & 15] >> (value >> 4 & 7) & 1; }
+  // Sets the bits of a row where the class is selected, and clears the others.
+  void mark(const uint8_t* classes, int width, uint64_t* row) const;
+
+ private:
+  uint8_t tables_[2][16] =
+      {};  // bit h & 7 of entry l stands for class 16 h + l, in the first table for h < 8
+};
+
 class ZT_API_CLASS voxel_mask {
  public:
   voxel_mask(int mask_width, int mask_height, int mask_depth);  // not cleared
-  // The voxels whose classes are in a set of volume/sets.h.
-  voxel_mask(const voxels<const uint8_t>& classes, uint32_t set);
+  voxel_mask(const voxels<const uint8_t>& classes, const class_selection& selected);
   // The same voxels with other axes: the slices are those of `source` across the axis. Their rows run along
   // x; of slices across x, along y.
   voxel_mask(const voxel_mask& source, int axis);
@@ -27,6 +41,7 @@ class ZT_API_CLASS voxel_mask {
   bool has(int x, int y, int z) const { return row(y, z)[x / 64] >> x % 64 & 1; }
 
   int64_t count() const;
+  void clear();
   void remove(const voxel_mask& others);
 
   const int width, height, depth;
@@ -49,27 +64,26 @@ inline uint64_t packed_bits(const uint8_t (&bytes)[64]) {
 
 ZT_API_CLASS int64_t count_marked(const uint64_t* row, size_t words);
 
-// Finds the voxels whose classes are in a set of volume/sets.h.
-class ZT_API_CLASS class_selection {
- public:
-  explicit class_selection(uint32_t set);
-  void mark(const uint8_t* classes, int width, uint64_t* row) const;
-
- private:
-  uint8_t tables_[2][16] =
-      {};  // bit h & 7 of entry l stands for class 16 h + l, in the first table for h < 8
-};
-
-// Gives marked voxels the class that a map has for theirs.
+// Where marked voxels go: each class that is selected has a target. What the command makes of its class
+// arguments, for instance; see voxel_call::class_map().
 class ZT_API_CLASS class_change {
  public:
-  // For voxels whose classes are in the set. The map is copied.
-  class_change(uint32_t from, const uint8_t* map);
-  explicit class_change(uint8_t target) : all_stay_(false), only_target_(target) {}
+  // The classes of one set, in order, go to those of another, in order; when these run out, to the last one.
+  class_change(uint32_t from, uint32_t to);
+  class_change(uint32_t from, const uint8_t (&map)[256]);
+  explicit class_change(uint8_t target);  // all go there
+
+  const class_selection& from() const { return from_; }
+  uint8_t operator[](uint8_t value) const { return map_[value]; }  // itself, if it is not selected
+
+  // Changes the marked voxels, whose classes are selected ones.
   void apply(uint8_t* classes, int width, const uint64_t* row) const;
   void apply(const voxels<uint8_t>& classes, const voxel_mask& marked) const;
 
  private:
+  void set_map(const uint8_t (&map)[256]);
+
+  class_selection from_;
   uint8_t map_[256];
   bool all_stay_ = true;
   int only_target_ = -1;  // -1 when there are several

@@ -51,12 +51,12 @@ int mark_by_size(voxel_call* call, const char* title, int axis) {
   const uint32_t small_set = call->class_set("smallset=0-255");
   const uint32_t big_set = call->class_set("bigset=0-255");
   constexpr const char* none = "No valid classes in one set.";
-  call->map_classes(from, big_set, none);
+  const class_change into_big = call->map_classes(from, big_set, none);
   if (!call->answered() && sets_number(small_set) == 0) call->forbid(none);
   if (call->answered()) return 0;
   sets_makemaptrans(big_set, small_set, bigmap);
   uint8_t small_map[256];
-  for (int i = 0; i < 256; ++i) small_map[i] = bigmap[setmap[i]];
+  for (int i = 0; i < 256; ++i) small_map[i] = bigmap[into_big[static_cast<uint8_t>(i)]];
 
   const voxels<uint8_t> classes = call->blocks().front().classes;
   const waitbar progress(title, classes.depth);
@@ -72,7 +72,7 @@ int mark_by_size(voxel_call* call, const char* title, int axis) {
   found.big_voxels = found.count - found.small_voxels;
   members.remove(small);
   class_change(from, small_map).apply(classes, small);
-  class_change(from, setmap).apply(classes, members);
+  into_big.apply(classes, members);
 
   set_result(call->context(), found);
   char text[200];
@@ -111,14 +111,8 @@ int mod_command_tagsort_markcc_unbounded2d(cmdentry* row, cmd_context* context, 
   call.read("axis=x/y/z", parse_getaxis, &axis);
   const uint32_t from = call.class_set("fromset=0-255");
   const uint32_t to = call.class_set("toset=0-255");
-  call.map_classes(from, to, "No valid classes in one set.");
-  if (call.answered()) return 0;
-
-  const voxels<uint8_t> classes = call.blocks().front().classes;
-  const waitbar progress("Unbounded2D", classes.depth);
-  const voxel_mask members(classes, from);
-  voxel_mask outer(classes.width, classes.height, classes.depth);
-  choose_areas(members, axis, &outer, [](voxel_areas& areas, const voxel_mask& slices) {
+  const class_change change = call.map_classes(from, to, "No valid classes in one set.");
+  const auto touches_an_edge = [](voxel_areas& areas, const voxel_mask& slices) {
     const auto choose = [&](int x, int y, int z) {
       if (slices.has(x, y, z)) areas.choose_at(x, y, z);
     };
@@ -132,7 +126,9 @@ int mod_command_tagsort_markcc_unbounded2d(cmdentry* row, cmd_context* context, 
         choose(slices.width - 1, y, z);
       }
     }
+  };
+  return call.remark_found(change, [&](const voxel_block& block, const voxel_mask& members, auto* found) {
+    const waitbar progress("Unbounded2D", block.slices);
+    choose_areas(members, axis, found, touches_an_edge);
   });
-  class_change(from, setmap).apply(classes, outer);
-  return call.voxels_changed(outer.count());
 }

@@ -30,7 +30,7 @@ constexpr const char* titles[] = {"Dilate X", "Dilate Y", "Dilate Z"};
 // `spread` is the class that a source hands on.
 class line_growth {
  public:
-  explicit line_growth(const growth& how) : how_(how) {}
+  explicit line_growth(const growth& how) : how_(how), change_(how.from, how.to) {}
 
   // Both ways. Between two sources the first gives its class to `size` voxels, the second to as many of those
   // that are left. With fewer than `size` left it takes the last one of the first, too, which counts twice.
@@ -90,9 +90,10 @@ class line_growth {
   }
   bool is_open(uint8_t value) const { return !(sets[value] & how_.blocked); }
   bool is_source(uint8_t value) const { return sets[value] & (how_.from | how_.to); }
-  uint8_t handed_on(uint8_t value) const { return sets[value] & how_.from ? setmap[value] : value; }
+  uint8_t handed_on(uint8_t value) const { return change_[value]; }
 
   const growth how_;
+  const class_change change_;
 };
 
 int64_t grow_lines(const voxels<uint8_t>& classes, const growth& how, uint32_t half_axes) {
@@ -137,15 +138,10 @@ int dilate(voxel_call* call, uint32_t half_axes) {
   how.from = call->class_set("fromset", SET_INPUT);
   how.to = call->class_set("toset", SET_OUTPUT);
   if (call->answered()) return 0;
-  how.blocked = how.to << 1;
-  if (parse_getset(call->cursor(), how.blocked) == 0) {
-    sets_invert(how.blocked);
-  } else {
-    sets_zero(how.blocked);
-  }
+  how.blocked = call->scratch_set();
+  if (parse_getset(call->cursor(), how.blocked) == 0) sets_invert(how.blocked);
   sets_or(how.blocked, SET_PROTECTED, how.blocked);
   if (sets_number(how.from) == 0 || sets_number(how.to) == 0) return call->forbid("No valid input classes.");
-  sets_makemap(how.from, how.to);
 
   const voxels<uint8_t> classes = call->blocks().front().classes;
   if (sets_number(how.to) > 1) return call->voxels_changed(grow_lines(classes, how, half_axes));

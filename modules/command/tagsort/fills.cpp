@@ -9,9 +9,9 @@
 #include "modules/command/tagsort/marked_greys.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/grey_areas.h"
+#include "processing/mask_fill.h"
 #include "processing/voxel_areas.h"
 #include "processing/voxel_fill.h"
-#include "volume/volume_object.h"
 
 namespace {
 
@@ -25,66 +25,72 @@ struct fill_rules {
   bool quiet = false;
 };
 
-// Marks the voxels of the set that find(members, &found) finds; returns how many.
-template <class Find>
-int64_t take_found(const voxels<uint8_t>& classes, uint32_t from, const Find& find) {
-  const voxel_mask members(classes, from);
-  voxel_mask found(classes.width, classes.height, classes.depth);
-  find(members, &found);
-  class_change(from, setmap).apply(classes, found);
-  return found.count();
-}
-
 // The rules of a fill that spreads from voxel to voxel.
 class fill_step {
  public:
-  fill_step(const voxelfield& volume, uint32_t from, const fill_rules& rules)
-      : rules_(rules), spared_(volume) {
-    for (int i = 0; i < 256; ++i) {
-      takes_[i] = sets[i] & from;
-      map_[i] = setmap[i];
-    }
+  fill_step(const voxelfield& volume, const class_change& change, const fill_rules& rules)
+      : rules_(rules), spared_(volume), change_(change) {}
+
+  // Does a rule that does not ask where the fill comes from let it go there?
+  bool may_take(uint8_t value, const uint16_t* grey) const {
+    return change_.from().has(value) && !(rules_.spares_marked_greys && grey && spared_.cover(value, *grey));
   }
 
   // Marks a voxel if the fill may go there from another one.
   bool take(const voxel_block& block, size_t from, size_t to) const {
     uint8_t& value = block.classes.data[to];
-    if (!takes_[value]) return false;
-    if (block.grey) {
-      const int grey = block.grey.data[to], before = block.grey.data[from];
-      if (rules_.tolerance >= 0 && std::abs(grey - before) > rules_.tolerance) return false;
-      if (rules_.spares_marked_greys && spared_.cover(value, grey)) return false;
-    }
-    value = map_[value];
+    const uint16_t* const grey = block.grey.data;
+    if (!may_take(value, grey ? grey + to : nullptr)) return false;
+    if (rules_.tolerance >= 0 && grey && std::abs(grey[to] - grey[from]) > rules_.tolerance) return false;
+    value = change_[value];
     return true;
   }
 
  private:
   const fill_rules rules_;
   const marked_greys spared_;
-  // Frames that are drawn in between run other commands, too, which use the sets.
-  bool takes_[256];
-  uint8_t map_[256];
+  const class_change change_;
 };
 
 // Without limits a fill is an area, which is found faster than layer by layer.
-int64_t fill_area(const voxel_block& block, const voxel_position& seed, uint32_t from, int tolerance) {
-  if (!(sets[block.classes(seed.x, seed.y, seed.z)] & from)) return 0;
-  return take_found(block.classes, from, [&](const voxel_mask& members, voxel_mask* found) {
-    if (tolerance >= 0 && block.grey) return mark_gradual_area(members, block.grey, tolerance, seed, found);
+int64_t fill_area(const voxel_block& block, const voxel_position& seed, const class_change& change,
+                  int tolerance) {
+  if (!change.from().has(block.classes(seed.x, seed.y, seed.z))) return 0;
+  const voxel_mask members(block.classes, change.from());
+  voxel_mask found(block.width, block.height, block.slices);
+  if (tolerance >= 0 && block.grey) {
+    mark_gradual_area(members, block.grey, tolerance, seed, &found);
+  } else {
     voxel_areas areas(members);
     areas.choose_at(seed.x, seed.y, seed.z);
-    areas.mark_chosen(found);
+    areas.mark_chosen(&found);
+  }
+  change.apply(block.classes, found);
+  return found.count();
+}
+
+// Where the way to a voxel does not matter, 64 of them are asked at once.
+int64_t fill_words(const voxel_block& block, const voxel_position& seed, const class_change& change,
+                   const fill_step& step, const fill_rules& rules) {
+  voxel_mask members(block.width, block.height, block.slices);
+  each_slice("Filling", {block}, 0, [&](const voxel_slice& slice, int&) {
+    const auto may_take = [&](const voxel_row& at, int x) {
+      return step.may_take(at.classes[x], at.grey ? at.grey + x : nullptr);
+    };
+    for (const voxel_row& row : slice) mark_where(change.from(), row, may_take, members.row(row.y, row.z));
   });
+  if (operation_aborted()) return 0;
+  mask_fill fill(members);
+  fill.start(seed);
+  for (int layer = 0; layer != rules.steps && !operation_aborted() && fill.spread(); ++layer) {
+    waitbarUpdate(0, 1, 0);
+  }
+  fill.mark(block.classes, change);
+  return fill.count();
 }
 
 int64_t fill_layers(voxel_call* call, size_t block, const voxel_position& seed, const fill_step& step,
-                    const fill_rules& rules, bool* gone) {
-  const auto identity = [call] {
-    const auto* const object = call->volume()->object;
-    return object ? object->uid : MRguid_t{};
-  };
-  const MRguid_t id = identity();
+                    const fill_rules& rules) {
   std::vector<voxel_block> blocks = call->blocks();
   const voxels<uint8_t> classes = blocks[block].classes;
   const size_t start = &classes(seed.x, seed.y, seed.z) - classes.data;
@@ -94,10 +100,7 @@ int64_t fill_layers(voxel_call* call, size_t block, const voxel_position& seed, 
   layers.start(seed);
   for (int layer = 0; layer != rules.steps; ++layer) {
     if (rules.visible) {
-      if (!call->show_work() || identity() != id) {
-        *gone = true;
-        break;
-      }
+      call->show_work();
       blocks = call->blocks();
       if (block >= blocks.size()) break;
     }
@@ -109,17 +112,21 @@ int64_t fill_layers(voxel_call* call, size_t block, const voxel_position& seed, 
 }
 
 // Fills from the seed in each block where its class is in the set; returns how many voxels it marked.
-int64_t fill(voxel_call* call, const voxel_position& seed, uint32_t from, const fill_rules& rules) {
+int64_t fill(voxel_call* call, const voxel_position& seed, const class_change& change,
+             const fill_rules& rules) {
   std::optional<waitbar> progress;
   if (!rules.quiet) progress.emplace("Filling", 10);
-  forget_abort();
-  const fill_step step(*call->volume(), from, rules);
-  const bool whole_area = rules.steps < 0 && !rules.spares_marked_greys && !rules.visible;
+  const fill_step step(*call->volume(), change, rules);
+  constexpr int few_steps = 10;  // with fewer it does not pay to look at the whole block
+  const bool layered =
+      rules.visible || (rules.steps >= 0 && (rules.steps < few_steps || rules.tolerance >= 0));
+  const bool whole_area = rules.steps < 0 && !rules.spares_marked_greys;
   int64_t count = 0;
-  bool gone = false;
-  for (size_t i = 0; !gone && i < call->blocks().size() && !operation_aborted(); ++i) {
-    count += whole_area ? fill_area(call->blocks()[i], seed, from, rules.tolerance)
-                        : fill_layers(call, i, seed, step, rules, &gone);
+  for (size_t i = 0; i < call->blocks().size() && !operation_aborted(); ++i) {
+    const voxel_block block = call->blocks()[i];
+    count += layered      ? fill_layers(call, i, seed, step, rules)
+             : whole_area ? fill_area(block, seed, change, rules.tolerance)
+                          : fill_words(block, seed, change, step, rules);
   }
   return count;
 }
@@ -150,10 +157,10 @@ int mod_command_tagsort_fillconnected_int(cmdentry* row, cmd_context* context, c
   need_source(&call, seed, from);
   if (call.answered() || parse_getsint(call.cursor(), &rules.steps) != 0 || rules.steps < -1)
     rules.steps = -1;
-  call.map_classes(from, to, no_classes, call.disjoint);
+  const class_change change = call.map_classes(from, to, no_classes, call.disjoint);
   if (call.answered()) return 0;
   rules.quiet = rules.steps >= 0 && rules.steps < 10;
-  return call.voxels_changed(fill(&call, seed, from, rules));
+  return call.voxels_changed(fill(&call, seed, change, rules));
 }
 
 int mod_command_tagsort_markcc_connected(cmdentry* row, cmd_context* context, char* args) {
@@ -172,13 +179,12 @@ int mod_command_tagsort_markcc_connected_cut(cmdentry* row, cmd_context* context
   const uint32_t to = call.class_set("targetset", SET_OUTPUT);
   call.number_from(5);
   const int steps = call.int_in(0, INT_MAX, "Steps>=0");
-  const uint32_t from = to << 1;
-  sets_zero(from);
+  const uint32_t from = call.scratch_set();
   need_source(&call, seed, from);
-  call.map_classes(from, to, no_classes, call.disjoint);
+  const class_change change = call.map_classes(from, to, no_classes, call.disjoint);
   if (call.answered()) return 0;
   return call.voxels_changed(
-      fill(&call, seed, from, {.steps = steps, .spares_marked_greys = true, .quiet = true}));
+      fill(&call, seed, change, {.steps = steps, .spares_marked_greys = true, .quiet = true}));
 }
 
 int mod_command_tagsort_markcc_kill_face(cmdentry* row, cmd_context* context, char* args) {
@@ -189,32 +195,26 @@ int mod_command_tagsort_markcc_kill_face(cmdentry* row, cmd_context* context, ch
   call.read("axis=[xyz][+-]", parse_getaxisset, &half_axis, 1);
   const uint32_t from = call.class_set("fromset");
   const uint32_t to = call.class_set("toset");
-  call.map_classes(from, to, no_classes, call.disjoint);
+  const class_change change = call.map_classes(from, to, no_classes, call.disjoint);
   if (call.answered()) return 0;
 
   // The sign says where the fill goes, so "x+" starts at x = 0.
   const int axis = half_axis < 4 ? 0 : half_axis < 16 ? 1 : 2;
   const bool from_the_end = half_axis & 0b101010;
   const waitbar progress("Filling", 10);
-  forget_abort();
-  int64_t count = 0;
-  for (const voxel_block& block : call.blocks()) {
-    if (operation_aborted()) break;
-    count += take_found(block.classes, from, [&](const voxel_mask& members, voxel_mask* found) {
-      voxel_areas areas(members);
-      int first[] = {0, 0, 0}, last[] = {members.width - 1, members.height - 1, members.depth - 1};
-      (from_the_end ? first : last)[axis] = from_the_end ? last[axis] : 0;
-      for (int z = first[2]; z <= last[2]; ++z) {
-        for (int y = first[1]; y <= last[1]; ++y) {
-          for (int x = first[0]; x <= last[0]; ++x) {
-            if (members.has(x, y, z)) areas.choose_at(x, y, z);
-          }
+  return call.remark_found(change, [=](const voxel_block&, const voxel_mask& members, voxel_mask* found) {
+    voxel_areas areas(members);
+    int first[] = {0, 0, 0}, last[] = {members.width - 1, members.height - 1, members.depth - 1};
+    (from_the_end ? first : last)[axis] = from_the_end ? last[axis] : 0;
+    for (int z = first[2]; z <= last[2]; ++z) {
+      for (int y = first[1]; y <= last[1]; ++y) {
+        for (int x = first[0]; x <= last[0]; ++x) {
+          if (members.has(x, y, z)) areas.choose_at(x, y, z);
         }
       }
-      areas.mark_chosen(found);
-    });
-  }
-  return call.voxels_changed(count);
+    }
+    areas.mark_chosen(found);
+  });
 }
 
 int mod_command_tagsort_markcc_connected2d(cmdentry* row, cmd_context* context, char* args) {
@@ -234,14 +234,13 @@ int mod_command_tagsort_markcc_connected2d(cmdentry* row, cmd_context* context, 
   const uint32_t to = call.class_set("targetset", SET_OUTPUT);
   const uint32_t from = call.class_set("sourceset", empty_set);
   need_source(&call, seed, from);
-  call.map_classes(from, to, no_classes, call.disjoint);
+  const class_change change = call.map_classes(from, to, no_classes, call.disjoint);
   if (call.answered()) return 0;
 
   const voxel_block block = call.blocks().front();
-  const fill_step step(*call.volume(), from, rules);
-  if (!block.grey || !(sets[block.classes(seed.x, seed.y, seed.z)] & from)) return call.ok();
+  const fill_step step(*call.volume(), change, rules);
+  if (!block.grey || !change.from().has(block.classes(seed.x, seed.y, seed.z))) return call.ok();
   const waitbar progress("Filling", 100);
-  forget_abort();
   // The seed is marked when a neighbour reaches it: alone it stays.
   voxel_fill layers(size[0], size[1], size[2], axis);
   layers.start(seed);

@@ -14,8 +14,8 @@ int mod_command_tagsort_markcc(cmdentry* row, cmd_context* context, char* args) 
   call.writes("Class");
   call.synopsis("([-sac] from to)", call.optional);
   call.range_options();
-  const uint32_t from = call.class_map("No valid input/output classes.");
-  return call.remark("MarkCC", from, [](const voxel_row&, int) { return true; });
+  const class_change change = call.class_map("No valid input/output classes.");
+  return call.remark("MarkCC", change, [](const voxel_row&, int) { return true; });
 }
 
 // Changes what the renderers make of the classes, not the voxels.
@@ -23,7 +23,7 @@ int mod_command_tagsort_markc_map(cmdentry* row, cmd_context* context, char* arg
   voxel_call call(row, context, args, "(fromset toset)", voxel_call::optional);
   voxelfield* const volume = call.current_volume();
   if (call.answered()) return 0;
-  constexpr uint32_t from = SET_SCRATCH, to = SET_SCRATCH << 1;
+  const uint32_t from = call.scratch_set(), to = call.scratch_set();
   if (!args) {
     sets_all(from);
   } else if (parse_getset(call.cursor(), from) != 0) {
@@ -31,9 +31,10 @@ int mod_command_tagsort_markc_map(cmdentry* row, cmd_context* context, char* arg
   }
   if (parse_getset(call.cursor(), to) != 0) sets_copy(from, to);
   if (sets_number(from) == 0 || sets_number(to) == 0) return call.forbid("No valid input/output classes.");
-  sets_makemap(from, to);
-  for (size_t i = 0; i < std::size(setmap); ++i) {
-    if (sets[i] & from) volume->classmap[i] = setmap[i];
+  const class_change change(from, to);
+  for (int i = 0; i < 256; ++i) {
+    const auto value = static_cast<uint8_t>(i);
+    if (change.from().has(value)) volume->classmap[i] = change[value];
   }
   call.changes(volume_getfield_checksize_defpath("Class", EF_U8), volume);
   rc_set_int(context, 0);
@@ -51,8 +52,9 @@ int mod_command_tagsort_markcd(cmdentry* row, cmd_context* context, char* args) 
   call.writes("Class");
   call.reads("Depth");
   const limits depths = read_limits(&call);
-  const uint32_t from = call.class_map("No valid input classes.");
-  return call.remark("MarkCD", from, [=](const voxel_row& at, int x) { return depths.include(at.depth[x]); });
+  const class_change change = call.class_map("No valid input classes.");
+  return call.remark("MarkCD", change,
+                     [=](const voxel_row& at, int x) { return depths.include(at.depth[x]); });
 }
 
 int mod_command_tagsort_markcg(cmdentry* row, cmd_context* context, char* args) {
@@ -61,8 +63,8 @@ int mod_command_tagsort_markcg(cmdentry* row, cmd_context* context, char* args) 
   call.reads("Norm");
   call.range_options();
   const limits greys = read_limits(&call);
-  const uint32_t from = call.class_map("No valid input classes.");
-  return call.remark("MarkCG", from, [=](const voxel_row& at, int x) { return greys.include(at.grey[x]); });
+  const class_change change = call.class_map("No valid input classes.");
+  return call.remark("MarkCG", change, [=](const voxel_row& at, int x) { return greys.include(at.grey[x]); });
 }
 
 int mod_command_tagsort_greytoclass(cmdentry* row, cmd_context* context, char* args) {

@@ -93,9 +93,10 @@ int mod_command_tagtone_markgg_planeadd(cmdentry* row, cmd_context* context, cha
     }
   }
 
-  sets_all(SET_SCRATCH);
-  sets_andnot(SET_SCRATCH, SET_PROTECTED, SET_SCRATCH);
-  return call.set_grey("MarkGG_PlaneAdd", SET_SCRATCH,
+  const uint32_t open = call.scratch_set();
+  sets_copy(SET_PROTECTED, open);
+  sets_invert(open);
+  return call.set_grey("MarkGG_PlaneAdd", open,
                        [=, x_step = step[0], y_step = step[1], z_step = step[2], values = copy.data()](
                            const voxel_row& at, int x) {
                          const uint16_t reference = values[x * x_step + at.y * y_step + at.z * z_step];

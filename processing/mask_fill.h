@@ -1,0 +1,80 @@
+// Fills that spread through the voxels of a mask layer by layer, 64 voxels at a time, from many seeds in
+// turn.
+//
+//   mask_fill fill(members);                    // where may it go?
+//   fill.start(seed);
+//   for (int layer = 0; layer < 10 && fill.spread(); ++layer) {
+//   }
+//   fill.mark(classes, change);                 // or whatever else is done with the voxels that it took
+//
+//   fill.undo();                                // or keep(): the next fills cannot go there any more
+//   fill.start(another_seed);
+//
+// A layer costs what its surroundings do, not what the block does. Where the way there matters, too, such as
+// the step between two grey values, use voxel_fill; for whole areas voxel_areas is faster.
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <climits>
+#include <vector>
+
+#include "processing/voxel_mask.h"
+
+class ZT_API_CLASS mask_fill {
+ public:
+  explicit mask_fill(const voxel_mask& members);
+
+  // Takes a voxel into the last layer, if it is free. There may be several seeds.
+  bool start(const voxel_position& seed);
+  // Takes all of the 26 neighbours of the last layer that are free: the next layer. Returns how many.
+  int64_t spread();
+
+  // What was taken since the last undo() or keep().
+  int64_t count() const { return count_; }
+  const voxel_mask& taken() const { return taken_; }
+  void mark(const voxels<uint8_t>& classes, const class_change& change) const;
+  // Calls body(position) for the voxels of the last layer, by z, y and x.
+  template <class Body>
+  void each_of_layer(const Body& body) const;
+
+  void undo();  // all of that is free again
+  void keep();
+
+ private:
+  struct region {  // rows, and words of them
+    int z_min = INT_MAX, z_max = -1, y_min = INT_MAX, y_max = -1, word_min = INT_MAX, word_max = -1;
+    int64_t count = 0;
+    void add(int z, int y, int first, int last);
+    void operator+=(const region& other);
+  };
+
+  uint8_t& active(std::vector<uint8_t>& rows, int y, int z) const {
+    return rows[static_cast<size_t>(z) * taken_.height + y];
+  }
+  void spread_slice(int z, const region& around, std::vector<uint64_t>* above, region* found);
+  void forget_layer();
+  template <class Body>
+  void each_changed_row(const Body& body) const;
+
+  voxel_mask free_, taken_, even_, odd_;         // taken voxels count as free until they are kept
+  voxel_mask *layer_ = &even_, *next_ = &odd_;   // valid in the active rows, in the words of the region
+  std::vector<uint8_t> layer_rows_, next_rows_;  // are they active?
+  region layer_region_, changed_;
+  int64_t count_ = 0;
+};
+
+template <class Body>
+void mask_fill::each_of_layer(const Body& body) const {
+  const region& all = layer_region_;
+  for (int z = all.z_min; z <= all.z_max; ++z) {
+    for (int y = all.y_min; y <= all.y_max; ++y) {
+      if (!layer_rows_[static_cast<size_t>(z) * taken_.height + y]) continue;
+      for (int i = all.word_min; i <= all.word_max; ++i) {
+        for (uint64_t left = layer_->row(y, z)[i]; left; left &= left - 1) {
+          body(voxel_position{i * 64 + std::countr_zero(left), y, z});
+        }
+      }
+    }
+  }
+}

@@ -1,0 +1,88 @@
+#include "processing/mask_fill.h"
+
+#include <doctest/doctest.h>
+
+#include <algorithm>
+#include <random>
+#include <utility>
+#include <vector>
+
+#include "volume/field_testing.h"
+#include "volume/sets.h"
+
+namespace {
+
+struct plain_fill {
+  int width, height, depth;
+  std::vector<uint8_t> classes;  // free ones are 1
+  std::vector<size_t> layer;
+
+  size_t index(const voxel_position& p) const { return (size_t(p.z) * height + p.y) * width + p.x; }
+  void start(const voxel_position& seed) {
+    if (std::exchange(classes[index(seed)], 2) == 1) layer.push_back(index(seed));
+  }
+  int64_t spread() {
+    std::vector<size_t> next;
+    for (const size_t i : layer) {
+      const int x = int(i % width), y = int(i / width % height), z = int(i / width / height);
+      for (int n = 0; n < 27; ++n) {
+        const voxel_position to = {x + n % 3 - 1, y + n / 3 % 3 - 1, z + n / 9 - 1};
+        if (to.x < 0 || to.x >= width || to.y < 0 || to.y >= height || to.z < 0 || to.z >= depth) continue;
+        if (classes[index(to)] != 1) continue;
+        classes[index(to)] = 2;
+        next.push_back(index(to));
+      }
+    }
+    std::sort(next.begin(), next.end());
+    layer = next;
+    return static_cast<int64_t>(layer.size());
+  }
+};
+
+}  // namespace
+
+TEST_CASE("fills spread by layers, and can be undone or kept") {
+  const int sizes[][3] = {{150, 20, 9}, {64, 3, 40}, {1, 1, 1}, {700, 60, 30}};
+  std::mt19937 random(1);
+  for (const auto& [width, height, depth] : sizes) {
+    CAPTURE(width);
+    std::vector<uint8_t> classes(size_t(width) * height * depth);
+    for (uint8_t& value : classes) value = random() % 3 != 0;
+    const voxel_position seed = {width / 2, height / 2, depth / 2}, far = {width - 1, 0, 0};
+    plain_fill start{width, height, depth, classes, {}};
+    start.classes[start.index(seed)] = start.classes[start.index(far)] = 1;
+    with_workers([&] {
+      plain_fill plain = start;
+      std::vector<uint8_t> before = plain.classes;
+      const voxels<uint8_t> block = {before.data(), width, height, depth};
+      sets_zero(SET_SCRATCH);
+      sets[1] |= SET_SCRATCH;
+      mask_fill fill(voxel_mask(block, SET_SCRATCH));
+      CHECK(fill.start(far));
+      CHECK(!fill.start(far));
+      for (int i = 0; i < 3; ++i) fill.spread();
+      fill.undo();
+      CHECK(fill.taken().count() == 0);
+
+      fill.start(seed);
+      plain.start(seed);
+      int64_t count = 1;
+      for (int i = 0; i < 12; ++i) {
+        if (i == 2 && fill.start(far)) ++count, plain.start(far);
+        const int64_t found = plain.spread();
+        CHECK(fill.spread() == found);
+        count += found;
+        std::vector<size_t> layer;
+        fill.each_of_layer([&](const voxel_position& at) { layer.push_back(plain.index(at)); });
+        CHECK(layer == plain.layer);
+      }
+      CHECK(fill.count() == count);
+      fill.mark(block, class_change(uint8_t{2}));
+      CHECK(before == plain.classes);
+
+      fill.keep();
+      CHECK(!fill.start(seed));
+      CHECK(fill.taken().count() == 0);
+    });
+  }
+}
