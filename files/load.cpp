@@ -234,25 +234,38 @@ const char* text_of(const voxelfield& volume, const char* name) {
   return metadata_text(volume.metadata, name);
 }
 
-std::string stack_name(const slice_stack& stack) {
-  const voxelfield& first = *stack.members[0].volume;
-  std::string name = text_of(first, "Dicom/(0008,103e)*");
+std::string series_name(const voxelfield& slice) {
+  std::string name = text_of(slice, "Dicom/(0008,103e)*");
   if (name.empty()) {
-    name = text_of(first, "Data/Path");
+    name = text_of(slice, "Data/Path");
     name.erase(0, name.rfind('/') + 1);
   }
   std::ranges::replace(name, '/', '_');  // which parts the names in field paths
   return name;
 }
 
-// The volume with all its voxels; null when memory is short or no slice could be read.
-voxelfield* make_volume(const slice_stack& stack) {
-  std::vector<voxelfield*> members;
-  for (const auto& [volume, z, time] : stack.members) {
-    volume->grouppos = {{0, 0, z, time, 0, 0, 0, 0}};
-    members.push_back(volume);
+void tell_of_gaps(const slice_stack& stack, const char* series) {
+  if (stack.missing > 0) {
+    debug_printf(log_system, LOG_SEV_WARNING, "%d slices of series %s are missing.\n", stack.missing, series);
   }
-  voxelfield* const volume = volumes_stack(stack_name(stack).c_str(), members);
+  if (stack.cut) {
+    debug_printf(log_system, LOG_SEV_WARNING, "Series %s has a gap: what lies behind it is another volume.\n",
+                 series);
+  } else if (!stack.even) {
+    debug_printf(log_system, LOG_SEV_WARNING, "The slices of series %s are not evenly spaced.\n", series);
+  }
+}
+
+// The volume with all its voxels; null when memory is short or no slice could be read.
+voxelfield* make_volume(const slice_stack& stack, const std::vector<voxelfield*>& slices) {
+  std::vector<voxelfield*> members;
+  for (const auto& [slice, z, time] : stack.members) {
+    slices[slice]->grouppos = {{0, 0, z, time, 0, 0, 0, 0}};
+    members.push_back(slices[slice]);
+  }
+  const std::string name = series_name(*members[0]);
+  tell_of_gaps(stack, name.c_str());
+  voxelfield* const volume = volumes_stack(name.c_str(), members);
   if (!volume) volumes_destroy(members);
   if (!volume || voxel_load_slices(volume, 0) == 0) return volume;
   voxelfield_destroy(volume);
@@ -301,9 +314,10 @@ class file_loader {
     const std::set<std::string> chosen(slices_.begin(), slices_.end());
     if (slices_.size() == 1) slices_ = numbered_series(slices_[0]);
     sort_by_number(slices_);
-    const std::vector<slice_stack> stacks = arrange_slices(placeholders(chosen), &left_over_);
+    std::vector<voxelfield*> slices = placeholders(chosen);
+    set_copies_apart(&slices, &left_over_);
     volumes_destroy(left_over_);
-    make_volumes(stacks);
+    make_volumes(slices);
     return failed_;
   }
 
@@ -336,11 +350,13 @@ class file_loader {
     return single;
   }
 
-  void make_volumes(const std::vector<slice_stack>& stacks) {
+  void make_volumes(const std::vector<voxelfield*>& slices) {
+    std::vector<slice_place> places;
+    for (const voxelfield* slice : slices) places.push_back(place_of(*slice));
     voxelfield* largest = nullptr;
-    for (const slice_stack& stack : stacks) {
-      const std::string first = text_of(*stack.members[0].volume, "Data/Path");
-      voxelfield* const volume = make_volume(stack);
+    for (const slice_stack& stack : arrange_slices(places)) {
+      const std::string first = text_of(*slices[stack.members[0].slice], "Data/Path");
+      voxelfield* const volume = make_volume(stack, slices);
       if (!volume)
         report(first);
       else if (!largest || volume->mult[7] > largest->mult[7])

@@ -9,11 +9,11 @@
 #include <vector>
 
 #include "core/file_access.h"
+#include "core/grey_scale.h"
 #include "core/log.h"
 #include "core/waitbar.h"
 #include "files/resident_converter.h"
 #include "files/slice_planes.h"
-#include "files/slice_scale.h"
 #include "files/slices.h"
 #include "files/source_slices.h"
 #include "files/volume_files.h"
@@ -95,6 +95,32 @@ std::optional<grey_scale> needed_scale(const voxelfield& volume, const std::vect
     if (!entry.path.starts_with("!!!")) scales.push_back(entry.scale);
   const bool equal = std::ranges::adjacent_find(scales, std::not_equal_to()) == scales.end();
   return equal ? std::nullopt : std::optional(common_scale(scales));
+}
+
+// Takes precedence over what the single slices say.
+void set_scale(voxelfield* volume, const grey_scale& scale) {
+  const ef_vector everywhere = ef_vector_all(-1);
+  const auto set = [&](const char* name, double number) {
+    char text[32];
+    snprintf(text, sizeof text, "%.9g", number);
+    volume_metadata_set_var(volume->metadata, name, text, &everywhere);
+  };
+  set("**Dicom/(0028,1052)RescaleIntercept", scale.intercept);
+  set("**Dicom/(0028,1053)RescaleSlope", scale.slope);
+  volume->metadata->hu_offset = scale.intercept;
+  volume->metadata->hu_factor = scale.slope;
+}
+
+// The picture's grey values with another scale.
+void rescale(const slice_picture& picture, const grey_scale& from, const grey_scale& to) {
+  if (from == to) return;
+  const grey_coder changed(from, to);
+  uint8_t* const planes = picture.planes;
+  for (size_t i = 0; i < picture.pixels(); ++i) {
+    const uint16_t grey = changed(planes[2 * i] << 8 | planes[2 * i + 1]);
+    planes[2 * i] = static_cast<uint8_t>(grey >> 8);
+    planes[2 * i + 1] = static_cast<uint8_t>(grey);
+  }
 }
 
 // Placeholders have one voxel per picture: makes room for the pictures themselves.

@@ -8,6 +8,7 @@
 #include <initializer_list>
 #include <string>
 
+#include "core/grey_scale.h"
 #include "core/tokenise.h"
 #include "volume/metadata_table.h"
 #include "volume/placement.h"
@@ -249,8 +250,9 @@ void dicom_geometry::read_greys() {
   double width = 200;
   numbers("(0028,1050)", {&centre, 1});
   numbers("(0028,1051)", {&width, 1});
-  store_.gwindow_min = centre - width / 2;
-  store_.gwindow_max = centre - 1 + width / 2;
+  const grey_window window = grey_window::around(centre, width);
+  store_.gwindow_min = window.lowest;
+  store_.gwindow_max = window.highest;
 }
 
 bool dicom_geometry::read() {

@@ -149,6 +149,84 @@ def test_frames(folder):
         check(scale == [0.5, 0.75, 3], f"{scale}")
 
 
+def test_gap(folder):
+    """Far behind the others lies another volume; the spacing is not spread over the gap."""
+    for z in (0, 1, 2, 80, 81):
+        write_slice(folder / f"{z}.dcm", z)
+    with Server(program, str(folder)) as server:
+        line = server.line()
+        check(greys(line, folder / "grey") == volume(range(3)), "values")
+        check(numbers(line, "$root.vol[current].scale.z") == [2.5], "spacing")
+        check(value(line, "$root.vol.length()") == "5", "two volumes beside three links")
+        check("has a gap" in server.error_text(), "the log tells of it")
+
+
+def test_frames_with_places(folder):
+    """Frames say where they lie and how they scale; they come in any order, and in two stacks."""
+    places = [61, 0, 2, 60, 1, 62]
+    frames = [dicom.sequence("0020,9113", [dicom.numbers("0020,0032", -20, -20, 2.5 * z)]) +
+              dicom.sequence("0028,9145", [dicom.numbers("0028,1052", z), dicom.numbers("0028,1053", z % 60 + 1)])
+              for z in places]
+    shared = (dicom.sequence("0020,9116", [dicom.numbers("0020,0037", 1, 0, 0, 0, 1, 0)]) +
+              dicom.sequence("0028,9110", [dicom.numbers("0018,0050", 9), dicom.numbers("0028,0030", 0.75, 0.5)]))
+    groups = {"5200,9229": dicom.sequence("5200,9229", [shared]),
+              "5200,9230": dicom.sequence("5200,9230", *([frame] for frame in frames))}
+    dicom.write(folder / "frames.dcm", volume([z % 60 for z in places]), WIDTH, HEIGHT, 1, further=groups,
+                g0028_0008=len(places))
+    with Server(program, str(folder / "frames.dcm")) as server:
+        line = server.line()
+        for name, first in (("Frames01", 0), ("Frames02", 60)):
+            found = numbers(line, *(f'$root.vol["{name}"].{part}' for part in
+                                    ("size.z", "scale.z", "offset.z", "meta.hu.factor", "meta.hu.offset")))
+            check(found[:3] == [3, 2.5, 2.5 * first], f"{name}: {found}")
+            for z in range(3):
+                grey = numbers(line, f'$root.func.mirel.getfield("{name}", "Norm", 4, 3, {z})')[0]
+                expected = (z + 1) * stored(4, 3, z) + z + first
+                check(abs(grey * found[3] + found[4] - expected) <= found[3], f"{name} {z}: {grey} for {expected}")
+
+
+def test_dose(folder):
+    """Doses say how far their frames lie from the first one; their unit is far below 1."""
+    dicom.write(folder / "dose.dcm", volume(range(4)), WIDTH, HEIGHT, 1, g0028_0008=4, g0028_0030=[2.0, 2.0],
+                g0020_0032=[0.0, 0.0, 10.0], g0020_0037=[1.0, 0, 0, 0, 1, 0],
+                further={"3004,000c": dicom.numbers("3004,000c", 0, 2.5, 5, 7.5),
+                         "3004,000e": dicom.numbers("3004,000e", 1.5e-7)})
+    with Server(program, str(folder / "dose.dcm")) as server:
+        line = server.line()
+        check(numbers(line, "$root.vol[current].scale.z") == [2.5], "spacing")
+
+
+def test_wide_pixels(folder):
+    """32 bits are read in the usual order of bytes only: written the other way round they may mean anything."""
+    dicom.write(folder / "wide.dcm", [pixel << 4 for pixel in picture(3)], WIDTH, HEIGHT, 1, bits=32)
+    for form, expected in ((["cp"], 0), (["dcmconv", "+tb"], 1)):
+        convert(folder / "wide.dcm", *form)
+        with open(folder / "wide.dcm", "rb") as file:
+            result = subprocess.run([pathlib.Path(program).parent / "mirel_dicom_to_P5"], stdin=file, capture_output=True)
+        check(result.returncode == expected, f"{form}: {result.stderr}")
+
+
+def test_turned(folder):
+    """A sagittal series that somebody turns by a hair stays sagittal for other programs, and after SAVE and LOAD."""
+    for z in range(3):
+        write_slice(folder / f"{z}.dcm", z, normal=(2.5, 0.0, 0.0), g0020_0037=[0.0, 1, 0, 0, 0, -1])
+
+    def placement(line, name):
+        check(line.command(f"SAVEGREY -n {folder}/{name}") == ["301 O.K."], "SAVEGREY")
+        return struct.unpack_from("<12f", (folder / name).read_bytes(), 280)
+
+    with Server(program, *(str(folder / f"{z}.dcm") for z in range(3))) as server:
+        line = server.line()
+        before = placement(line, "a.nii")
+        value(line, "$root.vol[current].turn[0].y = 0.001")
+        turned = placement(line, "b.nii")
+        check(before != turned and all(abs(a - b) < 0.01 for a, b in zip(before, turned)), f"{before} {turned}")
+        line.command(f"SAVE {folder}/a.3d32")
+        line.command(f"LOAD -R {folder}/a.3d32")
+        again = placement(line, "c.nii")
+        check(all(abs(a - b) < 0.01 for a, b in zip(before, again)), f"{before} {again}")
+
+
 def test_differing_scales(folder):
     """Slices that scale their pixels differently, as counts of decays do, are made equal."""
     for z in range(3):

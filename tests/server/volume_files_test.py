@@ -102,3 +102,17 @@ with Server(sys.argv[1]) as server:
     run("SAVE again.3d32")
     check(read_volume((work / "again.3d32").read_bytes())[2] == RECORDS, "MERGE")
     run("MERGE grey", "504 Error: File not found or unreadable.")
+
+    # What grey values stand for survives, however small: a map of probabilities, and Hounsfield units.
+    for name, slope, intercept in (("map", 1 / 65535, 0), ("tiny", 1e-12, -3e-8), ("ct", 1, -1024)):
+        keys = f"Dicom/(0028,1052)RescaleIntercept:\t{intercept}\nDicom/(0028,1053)RescaleSlope:\t{slope:.12g}\n"
+        (work / name).write_bytes(volume_file().replace(b"Comment:", keys.encode() + b"Comment:"))
+        run(f"LOAD -R {name}", "303 O.K. File loaded.")
+        run("SAVE again.3d32")
+        run("LOAD -R again.3d32", "303 O.K. File loaded.")
+        run("SAVEGREY -n a.nii")
+        for step in ("saved", "read back"):
+            scale = struct.unpack_from("<2f", (work / "a.nii").read_bytes(), 112)
+            check(all(abs(a - b) <= 1e-6 * abs(b) for a, b in zip(scale, (slope, intercept))), f"{name} {step}: {scale}")
+            run("LOAD -R a.nii", "303 O.K. File loaded.")
+            run("SAVEGREY -n a.nii")

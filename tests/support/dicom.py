@@ -24,8 +24,19 @@ def text(value):
     return "\\".join(f"{v:.10g}" if isinstance(v, float) else str(v) for v in values).encode()
 
 
-def write(path, pixels, width, height, instance, signed=False, bits=16, **attributes):
-    """`pixels` are rows from the top, frame after frame; `attributes` are named like g0020_0032."""
+def sequence(tag, *items):
+    """Each item is a list of elements, in the order of their tags."""
+    content = b"".join(struct.pack("<HHI", 0xFFFE, 0xE000, len(b"".join(item))) + b"".join(item) for item in items)
+    return element(tag, "SQ", content)
+
+
+def numbers(tag, *values):
+    return element(tag, "DS", text([float(value) for value in values]))
+
+
+def write(path, pixels, width, height, instance, signed=False, bits=16, further=None, **attributes):
+    """`pixels` are rows from the top, frame after frame; `attributes` are named like g0020_0032. `further` holds
+    whole elements by their tags."""
     values = {"0008,0016": SECONDARY_CAPTURE, "0008,0018": f"1.2.3.{instance}", "0020,000d": "1.2.1",
               "0020,000e": "1.2.2", "0028,0004": "MONOCHROME2"}
     values |= {name[1:].replace("_", ","): value for name, value in attributes.items()}
@@ -33,8 +44,12 @@ def write(path, pixels, width, height, instance, signed=False, bits=16, **attrib
                "0028,0102": bits - 1, "0028,0103": int(signed)}
     elements = {tag: element(tag, TEXTS[tag], text(value)) for tag, value in values.items()}
     elements |= {tag: element(tag, "US", struct.pack("<H", number)) for tag, number in numbers.items()}
+    wide = bits > 16
+    if wide:
+        elements["0028,0100"] = element("0028,0100", "US", struct.pack("<H", 32))
     mask = (1 << bits) - 1
-    data = b"".join(struct.pack("<H", pixel & mask) for pixel in pixels)
+    data = struct.pack(f"<{len(pixels)}{'I' if wide else 'H'}", *(pixel & mask for pixel in pixels))
+    elements |= further or {}
     elements["7fe0,0010"] = element("7fe0,0010", "OW", data)
 
     meta = element("0002,0001", "OB", b"\0\1") + element("0002,0002", "UI", SECONDARY_CAPTURE.encode())

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr double largest_grey = 65535;
-
 template <class Visitor>
 void visit_type(number_type type, Visitor&& visit) {
   switch (type) {
@@ -58,13 +56,6 @@ void swap_bytes(std::span<uint8_t> bytes, size_t width) {
     std::reverse(bytes.data() + i, bytes.data() + i + width);
 }
 
-// The largest 2^n at most that small, so that -1024 is a grey value of 0 in every volume of a patient.
-double power_of_two_below(double value) {
-  double power = -1;
-  while (power > value) power *= 2;
-  return power;
-}
-
 }  // namespace
 
 size_t number_size(number_type type) {
@@ -93,31 +84,23 @@ grey_values::grey_values(std::span<uint8_t> numbers, number_type type, bool swap
       highest = std::max(highest, number);
     }
     if (lowest > highest) lowest = highest = 0;  // nothing but "not a number"
-    lowest_ = static_cast<double>(lowest);
-    highest_ = static_cast<double>(highest);
+    numbers_between_ = {static_cast<double>(lowest), static_cast<double>(highest)};
   });
-
-  if (whole && highest_ - lowest_ <= largest_grey) {
-    if (lowest_ < 0) offset_ = power_of_two_below(lowest_);
-    if (highest_ - offset_ > largest_grey) offset_ = lowest_;
-  } else {
-    offset_ = lowest_;
-    factor_ = (highest_ - lowest_) / largest_grey;
-  }
+  scale_ = scale_for(numbers_between_.lowest, numbers_between_.highest, whole);
 }
 
-void grey_values::write_keys(volume_stream& volume, double slope, double intercept) const {
-  const bool scaled =
-      slope != 0 && std::isfinite(slope) && std::isfinite(intercept) && (slope != 1 || intercept != 0);
-  if (!scaled) slope = 1, intercept = 0;
-  if (scaled || factor_ != 1 || offset_ != 0) {
-    volume.comment("Dicom/(0028,1052)RescaleIntercept", {slope * offset_ + intercept});
-    volume.comment("Dicom/(0028,1053)RescaleSlope", {slope * factor_});
+void grey_values::write_keys(volume_stream& volume, const grey_scale& file_scale) const {
+  const bool usable =
+      file_scale.slope != 0 && std::isfinite(file_scale.slope) && std::isfinite(file_scale.intercept);
+  const grey_scale outer = usable ? file_scale : grey_scale(), scale = scale_.then(outer);
+  if (scale != grey_scale()) {
+    volume.comment("Dicom/(0028,1052)RescaleIntercept", {scale.intercept});
+    volume.comment("Dicom/(0028,1053)RescaleSlope", {scale.slope});
   }
-  const double low = slope * lowest_ + intercept, high = slope * highest_ + intercept;
-  // A window reaches from centre - width / 2 to centre - 1 + width / 2.
-  volume.comment("Dicom/(0028,1050)WindowCenter", {(low + high + 1) / 2});
-  volume.comment("Dicom/(0028,1051)WindowWidth", {std::abs(high - low) + 1});
+  grey_window shown = {outer.number(numbers_between_.lowest), outer.number(numbers_between_.highest)};
+  if (shown.lowest > shown.highest) std::swap(shown.lowest, shown.highest);
+  volume.comment("Dicom/(0028,1050)WindowCenter", {shown.centre()});
+  volume.comment("Dicom/(0028,1051)WindowWidth", {shown.width()});
 }
 
 void grey_values::write_slices(volume_stream& volume) const {
@@ -127,19 +110,18 @@ void grey_values::write_slices(volume_stream& volume) const {
     const auto numbers = numbers_of<T>(numbers_);
     for (size_t z = 0; z < volume.slices(); ++z) {
       const auto slice = numbers.subspan(z * grey.size(), grey.size());
-      if (factor_ == 1 && std::is_integral_v<T>) {
+      if (scale_.slope == 1 && std::is_integral_v<T>) {
         // Wraps to the right value, as the difference fits.
-        const auto offset =
-            static_cast<uint16_t>(offset_ < 0 ? static_cast<uint64_t>(static_cast<int64_t>(offset_))
-                                              : static_cast<uint64_t>(offset_));
+        const double zero = scale_.intercept;
+        const auto offset = static_cast<uint16_t>(zero < 0 ? static_cast<uint64_t>(static_cast<int64_t>(zero))
+                                                           : static_cast<uint64_t>(zero));
         for (size_t i = 0; i < grey.size(); ++i)
           grey[i] = static_cast<uint16_t>(static_cast<uint64_t>(slice[i].value) - offset);
       } else {
-        const double scale = factor_ > 0 ? 1 / factor_ : 0;
+        const grey_coder coded(scale_);
         for (size_t i = 0; i < grey.size(); ++i) {
           const auto number = static_cast<double>(slice[i].value);
-          const double value = ((std::isfinite(number) ? number : 0) - offset_) * scale + 0.5;
-          grey[i] = value > 0 ? static_cast<uint16_t>(std::min(value, largest_grey)) : 0;  // 0 also for NaN
+          grey[i] = coded(std::isfinite(number) ? number : 0);
         }
       }
       volume.slice(grey.data());

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 
+#include "core/grey_scale.h"
 #include "tools/common/volume_stream.h"
 
 enum class number_type { none, u8, s8, u16, s16, u32, s32, u64, s64, f32, f64 };
@@ -14,15 +15,15 @@ class grey_values {
   // The numbers must stay; `swapped` ones are in the other byte order, and put into ours.
   grey_values(std::span<uint8_t> numbers, number_type type, bool swapped);
 
-  // How to get the numbers back, which the file itself scales by `slope` and `intercept` (a slope of 0: not),
-  // and a window that shows them all.
-  void write_keys(volume_stream& volume, double slope = 0, double intercept = 0) const;
+  // How to get the numbers back, which the file itself may scale (a slope of 0: it does not), and a window
+  // that shows them all.
+  void write_keys(volume_stream& volume, const grey_scale& file_scale = {}) const;
   // The volume's slices one after another, as the numbers lie.
   void write_slices(volume_stream& volume) const;
 
  private:
   std::span<const uint8_t> numbers_;
   number_type type_;
-  double lowest_ = 0, highest_ = 0;
-  double factor_ = 1, offset_ = 0;  // number = grey value * factor + offset
+  grey_window numbers_between_;
+  grey_scale scale_;
 };

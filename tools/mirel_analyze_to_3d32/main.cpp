@@ -146,7 +146,7 @@ void convert() {
     return;
   }
   const grey_values grey(data.get(), type, file.swapped());
-  grey.write_keys(volume, file.nifti() ? file.number<float>(112) : 0, file.number<float>(116));
+  grey.write_keys(volume, {file.nifti() ? file.number<float>(112) : 0, file.number<float>(116)});
   grey.write_slices(volume);
 }
 

@@ -13,6 +13,7 @@
 #include <stdexcept>
 
 #include "core/file_access.h"
+#include "core/slice_stacks.h"
 #include "tools/mirel_dicom_to_P5/jpeg2000.h"
 
 namespace {
@@ -67,17 +68,27 @@ bool read_numbers(DcmItem& item, const DcmTagKey& tag, std::array<double, Count>
   return true;
 }
 
-// Along the normal of the slices; false when the frame does not say.
-bool frame_depth(DcmItem& frame, DcmItem& shared, double* depth) {
+// Frames without a position of their own stay in their order.
+slice_place place_of(DcmItem& frame, DcmItem& shared) {
+  slice_place place;
   vector3 p;
-  std::array<double, 6> d;
-  if (!read_numbers(frame, DCM_ImagePositionPatient, p)) return false;
-  if (!read_numbers(frame, DCM_ImageOrientationPatient, d) &&
-      !read_numbers(shared, DCM_ImageOrientationPatient, d))
-    return false;
-  *depth = p[0] * (d[1] * d[5] - d[2] * d[4]) + p[1] * (d[2] * d[3] - d[0] * d[5]) +
-           p[2] * (d[0] * d[4] - d[1] * d[3]);
-  return true;
+  std::array<double, 6>& d = place.orientation;
+  if (!read_numbers(frame, DCM_ImagePositionPatient, p) ||
+      (!read_numbers(frame, DCM_ImageOrientationPatient, d) &&
+       !read_numbers(shared, DCM_ImageOrientationPatient, d)))
+    return {};
+  place.depth = p[0] * (d[1] * d[5] - d[2] * d[4]) + p[1] * (d[2] * d[3] - d[0] * d[5]) +
+                p[2] * (d[0] * d[4] - d[1] * d[3]);
+  size_t next = 0;
+  for (const DcmTagKey& tag : {DCM_TemporalPositionIndex, DCM_EffectiveEchoTime, DCM_DiffusionBValue}) {
+    Uint32 index = 0;
+    double& number = place.order[next++];
+    if (frame.findAndGetUint32(tag, index, 0, OFTrue).good())
+      number = index;
+    else
+      frame.findAndGetFloat64(tag, number, 0, OFTrue);
+  }
+  return place;
 }
 
 }  // namespace
@@ -115,13 +126,14 @@ void dicom_file::examine() {
   dataset_->findAndGetSint32(DCM_NumberOfFrames, frames);
   constexpr int most_frames = 1 << 20;
   if (frames > most_frames) throw std::runtime_error("the number of frames is impossible");
-  for (int i = 0; i < std::max<int>(frames, 1); ++i) order_.push_back(i);
-  positions_ = this->frames();
-  sort_frames();
+  frames_ = std::max<int>(frames, 1);
 
   dataset_->findAndGetUint16(DCM_BitsStored, stored);
   dataset_->findAndGetUint16(DCM_PixelRepresentation, is_signed);
   if (!colour_ && is_signed && stored >= 1 && stored <= 32) offset_ = int64_t{1} << (stored - 1);
+  // Words of 32 bits are written in either order there, and nothing says in which.
+  if (stored > 16 && syntax_ == EXS_BigEndianExplicit)
+    throw std::runtime_error("pixels of 32 bits with their high byte first cannot be read");
   if (!colour_ && stored > 16) find_shift();
 }
 
@@ -131,37 +143,28 @@ DcmItem* dicom_file::frame_attributes(int frame) const {
   return item;
 }
 
-// By time, then upwards. Frames that do not say where they lie stay as they are.
-void dicom_file::sort_frames() {
-  struct place {
-    double depth;
-    int time, frame;
-  };
-  std::vector<place> places;
-  for (const int frame : order_) {
-    DcmItem* const attributes = frames() > 1 ? frame_attributes(frame) : nullptr;
-    double depth;
-    if (!attributes || !frame_depth(*attributes, *dataset_, &depth)) return;
-    Uint32 moment = 0;
-    attributes->findAndGetUint32(DCM_TemporalPositionIndex, moment, 0, OFTrue);
-    places.push_back({depth, static_cast<int>(moment), frame});
+std::vector<frame_stack> dicom_file::stacks() const {
+  std::vector<slice_place> places;
+  for (int frame = 0; frame < frames_; ++frame) {
+    DcmItem* const attributes = frames_ > 1 ? frame_attributes(frame) : nullptr;
+    places.push_back(attributes ? place_of(*attributes, *dataset_) : slice_place());
   }
-  std::ranges::stable_sort(places, {}, &place::time);
-  std::ranges::stable_sort(places, {}, &place::depth);
-  for (place& each : places) each.time = 0;
-  constexpr double same = 0.001;  // mm
-  int positions = 0, most_times = 0;
-  for (size_t i = 0; i < places.size(); ++i) {
-    if (i > 0 && places[i].depth - places[i - 1].depth < same)
-      places[i].time = places[i - 1].time + 1;
-    else
-      ++positions;
-    most_times = std::max(most_times, places[i].time + 1);
+  std::vector<frame_stack> stacks;
+  for (const slice_stack& found : arrange_slices(places)) {
+    frame_stack& stack = stacks.emplace_back(frame_stack{found.height, found.times, {}});
+    stack.frames.assign(static_cast<size_t>(found.height) * found.times, -1);
+    for (const auto& [frame, z, time] : found.members)
+      stack.frames[static_cast<size_t>(time) * found.height + z] = frame;
   }
-  if (static_cast<size_t>(positions) * most_times != places.size()) return;  // no regular stack
-  std::ranges::stable_sort(places, {}, &place::time);
-  std::ranges::transform(places, order_.begin(), &place::frame);
-  positions_ = positions;
+  return stacks;
+}
+
+frame_stack dicom_file::one_stack() const {
+  frame_stack all;
+  for (const frame_stack& stack : stacks())
+    std::ranges::copy_if(stack.frames, std::back_inserter(all.frames), [](int frame) { return frame >= 0; });
+  all.height = frames_;
+  return all;
 }
 
 // --- Pixels.
@@ -180,7 +183,7 @@ template <class Visitor>
 void dicom_file::visit_frame(int frame, Visitor&& visit) {
   constexpr unsigned long flags =
       CIF_UsePartialAccessToPixelData | CIF_IgnoreModalityTransformation | CIF_NeverAccessEmbeddedOverlays;
-  const DicomImage image(dataset_, pixel_syntax(), flags, static_cast<unsigned long>(order_.at(frame)), 1);
+  const DicomImage image(dataset_, pixel_syntax(), flags, static_cast<unsigned long>(frame), 1);
   const DiPixel* const pixels = image.getStatus() == EIS_Normal ? image.getInterData() : nullptr;
   const size_t count = static_cast<size_t>(width_) * height_;
   if (!pixels || !pixels->getData() || pixels->getCount() < count)
@@ -229,38 +232,39 @@ void dicom_file::read_frame(int frame, std::vector<uint16_t>& grey) {
 
 void dicom_file::read_colours(int frame, std::vector<uint8_t>& pixels) {
   DicomImage image(dataset_, pixel_syntax(), CIF_UsePartialAccessToPixelData,
-                   static_cast<unsigned long>(order_.at(frame)), 1);
+                   static_cast<unsigned long>(frame), 1);
   pixels.resize(static_cast<size_t>(width_) * height_ * 3);
   if (image.getStatus() != EIS_Normal || !image.getOutputData(pixels.data(), pixels.size(), 8))
     throw std::runtime_error(std::string("cannot read the pixels: ") +
                              DicomImage::getString(image.getStatus()));
 }
 
-std::pair<double, double> dicom_file::scale(int frame) const {
-  double slope = 1, intercept = 0;
-  for (DcmItem* const item : {static_cast<DcmItem*>(dataset_), frame_attributes(order_.at(frame))}) {
+grey_scale dicom_file::scale(int frame) const {
+  grey_scale file;
+  for (DcmItem* const item : {static_cast<DcmItem*>(dataset_), frame_attributes(frame)}) {
     if (!item) continue;
-    item->findAndGetFloat64(DCM_RescaleSlope, slope, 0, item != dataset_);
-    item->findAndGetFloat64(DCM_RescaleIntercept, intercept, 0, item != dataset_);
+    item->findAndGetFloat64(DCM_RescaleSlope, file.slope, 0, item != dataset_);
+    item->findAndGetFloat64(DCM_RescaleIntercept, file.intercept, 0, item != dataset_);
   }
-  return {slope * (1 << shift_), intercept - slope * static_cast<double>(offset_)};
+  return stored_scale().then(file);
 }
 
 // --- The header.
 
 // The scale belongs to the grey values that we hand out, not to those that are stored.
 void dicom_file::describe_grey(attributes& known, bool always) const {
-  if (offset_ == 0 && shift_ == 0) return;
+  if (stored_scale() == grey_scale()) return;
   const auto slope = known.find(DCM_RescaleSlope), intercept = known.find(DCM_RescaleIntercept);
   if (!always && slope == known.end() && intercept == known.end()) return;
-  const double factor = slope == known.end() ? 1 : atof(slope->second.value.c_str());
-  const double zero = intercept == known.end() ? 0 : atof(intercept->second.value.c_str());
-  known[DCM_RescaleIntercept] = {"Dicom/(0028,1052)RescaleIntercept",
-                                 number_text(zero - factor * static_cast<double>(offset_))};
-  known[DCM_RescaleSlope] = {"Dicom/(0028,1053)RescaleSlope", number_text(factor * (1 << shift_))};
+  const auto number = [&](const auto& found, double otherwise) {
+    return found == known.end() ? otherwise : atof(found->second.value.c_str());
+  };
+  const grey_scale scale = stored_scale().then({number(slope, 1), number(intercept, 0)});
+  known[DCM_RescaleIntercept] = {"Dicom/(0028,1052)RescaleIntercept", number_text(scale.intercept)};
+  known[DCM_RescaleSlope] = {"Dicom/(0028,1053)RescaleSlope", number_text(scale.slope)};
 }
 
-void dicom_file::write_comments(FILE* output, bool stacked) {
+void dicom_file::write_comments(FILE* output, const frame_stack& stack) {
   const auto write = [&](const std::string& key, const std::string& value) {
     write_comment_maxlen(output, 256, "", key.c_str(), value.c_str());
   };
@@ -280,15 +284,14 @@ void dicom_file::write_comments(FILE* output, bool stacked) {
   for (const auto& [tag, known] : shared) write(known.key, known.value);
   write("Image/PNMSize", std::to_string(width_) + " " + std::to_string(height_));
 
-  const int height = stacked ? frames() : positions_;
-  for (int i = 0; frames() > 1 && i < frames(); ++i) {
-    DcmItem* const groups_of_frame = frame_attributes(order_[i]);
-    if (!groups_of_frame) return;
+  for (size_t i = 0; frames_ > 1 && i < stack.frames.size(); ++i) {
+    DcmItem* const groups_of_frame = stack.frames[i] < 0 ? nullptr : frame_attributes(stack.frames[i]);
+    if (!groups_of_frame) continue;
     attributes own;
     collect(*groups_of_frame, true, own);
     describe_grey(own, false);
-    std::string slice = "[*,*," + std::to_string(i % height);
-    if (height < frames()) slice += "," + std::to_string(i / height);
+    std::string slice = "[*,*," + std::to_string(i % stack.height);
+    if (stack.times > 1) slice += "," + std::to_string(i / stack.height);
     for (const auto& [tag, known] : own) write(known.key + slice + "]", known.value);
   }
 }

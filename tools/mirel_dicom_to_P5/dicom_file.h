@@ -1,20 +1,27 @@
-// A DICOM file: its attributes as metadata, its frames in the order of their positions.
+// A DICOM file: its attributes as metadata, its frames in stacks by their positions.
 #pragma once
 
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dctk.h>
 
+#include <cmath>
 #include <cstdint>
 #include <cstdio>
 #include <map>
 #include <string>
-#include <utility>
 #include <vector>
 
+#include "core/grey_scale.h"
 #include "tools/common/volume_stream.h"
 
 struct attribute {
   std::string key, value;
+};
+
+// What becomes a volume: every position at the first time from below, then at the next.
+struct frame_stack {
+  int height = 0, times = 1;
+  std::vector<int> frames;  // their numbers in the file; -1 where one is missing
 };
 
 class dicom_file {
@@ -25,15 +32,16 @@ class dicom_file {
   int width() const { return width_; }
   int height() const { return height_; }
   bool colour() const { return colour_; }
-  int frames() const { return static_cast<int>(order_.size()); }
-  // Width, height, positions and, when every position was taken several times, times.
-  std::vector<int64_t> sizes() const { return {width_, height_, positions_, frames() / positions_}; }
+  int frames() const { return frames_; }
+  std::vector<frame_stack> stacks() const;
+  // All frames above one another, in the same order.
+  frame_stack one_stack() const;
 
-  // One line per attribute. Those of single frames name their slice: as in sizes(), or all above each other.
-  void write_comments(FILE* output, bool stacked);
+  // One line per attribute. Those of single frames name their slice in the stack.
+  void write_comments(FILE* output, const frame_stack& stack);
 
-  // What the grey values of a frame mean: slope, intercept.
-  std::pair<double, double> scale(int frame) const;
+  // What the grey values of a frame mean.
+  grey_scale scale(int frame) const;
 
   // Two bytes a pixel, or for colours three: red, green, blue.
   void read_frame(int frame, std::vector<uint16_t>& grey);
@@ -41,7 +49,6 @@ class dicom_file {
 
  private:
   void examine();
-  void sort_frames();
   E_TransferSyntax pixel_syntax();
   void find_shift();
   void describe_grey(std::map<DcmTagKey, attribute>& attributes, bool always) const;
@@ -53,10 +60,10 @@ class dicom_file {
   DcmFileFormat file_;
   DcmDataset* dataset_ = nullptr;
   E_TransferSyntax syntax_ = EXS_Unknown;
-  int width_ = 0, height_ = 0, positions_ = 1;
+  int width_ = 0, height_ = 0, frames_ = 1;
   bool colour_ = false;
-  std::vector<int> order_;  // the file's frame for each of ours
   // Grey value = (stored value + offset_) >> shift_.
   int64_t offset_ = 0;
   int shift_ = 0;
+  grey_scale stored_scale() const { return {std::ldexp(1, shift_), -static_cast<double>(offset_)}; }
 };

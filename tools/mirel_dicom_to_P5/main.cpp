@@ -16,7 +16,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 #include <memory>
 #include <stdexcept>
@@ -32,7 +31,6 @@ struct options {
 };
 
 void write_picture(dicom_file& file, int frame, FILE* output) {
-  if (frame < 0 || frame >= file.frames()) throw std::runtime_error("there is no such frame");
   fprintf(output, "%s\n%d %d\n%d\n", file.colour() ? "P6" : "P5", file.width(), file.height(),
           file.colour() ? 255 : 65535);
   if (file.colour()) {
@@ -47,46 +45,66 @@ void write_picture(dicom_file& file, int frame, FILE* output) {
   }
 }
 
-void write_volume(dicom_file& file, FILE* output) {
-  volume_stream volume(file.sizes(), output);
-  file.write_comments(output, false);
-  // Frames may scale their values differently: one scale for all.
-  double lowest = HUGE_VAL, highest = -HUGE_VAL;
-  bool differ = false;
-  for (int frame = 0; frame < file.frames() && !file.colour(); ++frame) {
-    const auto [slope, intercept] = file.scale(frame);
-    differ |= file.scale(frame) != file.scale(0);
-    lowest = std::min({lowest, intercept, intercept + 65535 * slope});
-    highest = std::max({highest, intercept, intercept + 65535 * slope});
+void write_colours(dicom_file& file, const frame_stack& stack, volume_stream& volume) {
+  std::vector<uint8_t> pixels;
+  for (const int frame : stack.frames) {
+    if (frame >= 0)
+      file.read_colours(frame, pixels);
+    else
+      pixels.assign(3 * volume.slice_size(), 0);
+    volume.colour_slice(pixels.data());
   }
-  const double step = (highest - lowest) / 65535;
+}
+
+void write_volume(dicom_file& file, const frame_stack& stack, FILE* output) {
+  volume_stream volume({file.width(), file.height(), stack.height, stack.times}, output);
+  file.write_comments(output, stack);
+  if (file.colour()) return write_colours(file, stack, volume);
+
+  // Frames may scale their values differently: one scale for all.
+  std::vector<grey_scale> scales;
+  for (const int frame : stack.frames)
+    if (frame >= 0) scales.push_back(file.scale(frame));
+  const grey_scale common = common_scale(scales);
+  const bool differ = std::ranges::any_of(scales, [&](const grey_scale& scale) { return scale != common; });
   if (differ) {
-    volume.comment("**Dicom/(0028,1052)RescaleIntercept", {lowest});
-    volume.comment("**Dicom/(0028,1053)RescaleSlope", {step});
+    volume.comment("**Dicom/(0028,1052)RescaleIntercept", {common.intercept});
+    volume.comment("**Dicom/(0028,1053)RescaleSlope", {common.slope});
   }
   std::vector<uint16_t> grey;
-  std::vector<uint8_t> pixels;
-  for (int frame = 0; frame < file.frames(); ++frame) {
-    if (file.colour()) {
-      file.read_colours(frame, pixels);
-      volume.colour_slice(pixels.data());
-    } else {
+  for (const int frame : stack.frames) {
+    if (frame >= 0)
       file.read_frame(frame, grey);
-      const auto [slope, intercept] = file.scale(frame);
-      for (size_t i = 0; i < grey.size() && differ; ++i)
-        grey[i] = static_cast<uint16_t>((grey[i] * slope + intercept - lowest) / step + 0.5);
-      volume.slice(grey.data());
+    else
+      grey.assign(volume.slice_size(), 0);
+    if (differ && frame >= 0) {
+      const grey_coder changed(file.scale(frame), common);
+      for (uint16_t& value : grey) value = changed(value);
     }
+    volume.slice(grey.data());
+  }
+}
+
+void write_volumes(dicom_file& file, FILE* output) {
+  const std::vector<frame_stack> stacks = file.stacks();
+  if (stacks.size() > 1) fputs("mXnD32\n", output);
+  for (size_t i = 0; i < stacks.size(); ++i) {
+    if (stacks.size() > 1) fprintf(output, "Volume/Name:\tFrames%02zu\n\n", i + 1);
+    write_volume(file, stacks[i], output);
   }
 }
 
 void convert(dicom_file& file, const options& wanted, FILE* output) {
-  if (wanted.header)
-    file.write_comments(output, true);
-  else if (wanted.picture || file.frames() == 1)
-    write_picture(file, wanted.frame, output);
-  else
-    write_volume(file, output);
+  if (wanted.header) {
+    file.write_comments(output, file.one_stack());
+  } else if (wanted.picture || file.frames() == 1) {
+    if (wanted.frame < 0 || wanted.frame >= file.frames()) throw std::runtime_error("there is no such frame");
+    write_picture(file, file.one_stack().frames[wanted.frame], output);
+  } else if (wanted.many_files) {
+    write_volume(file, file.one_stack(), output);  // slices for a volume whose places are known
+  } else {
+    write_volumes(file, output);
+  }
 }
 
 void convert_input(const options& wanted) {

@@ -1,0 +1,34 @@
+// Slices whose headers are known, files of a series or frames of one file: which belong together, and where
+// in their volume does each lie?
+#pragma once
+
+#include <array>
+#include <limits>
+#include <string>
+#include <vector>
+
+struct slice_place {
+  static constexpr double unknown = std::numeric_limits<double>::infinity();
+
+  std::string series;  // with all else that must be equal
+  std::array<double, 6> orientation = {};
+  double depth = unknown;  // along the normal, in mm
+  // What tells several pictures of the same place apart, the most telling first.
+  std::array<double, 7> order = {unknown, unknown, unknown, unknown, unknown, unknown, unknown};
+};
+
+struct slice_stack {
+  struct member {
+    int slice;  // its number in the list
+    int z, time;
+  };
+  std::vector<member> members;
+  int height = 0, times = 1;
+  int missing = 0;   // single slices in an even row: their places stay empty
+  bool even = true;  // else the distances differ
+  bool cut = false;  // the slices go on behind a gap, as another stack
+};
+
+// Slices of the same series and orientation make a stack, in the direction of their normal. Several at the
+// same place are several times.
+std::vector<slice_stack> arrange_slices(const std::vector<slice_place>& slices);
