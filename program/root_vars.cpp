@@ -17,6 +17,7 @@
 #include "language/var_fields.h"
 #include "language/vars.h"
 #include "net/server.h"
+#include "view/clut.h"
 #include "view/view.h"
 
 static std::unique_ptr<cmd_context> render_context;
@@ -145,7 +146,9 @@ static void publish_config(var_scope* scope) {
       {"input.mouse.doubleclick.time", c.doubleclick_ms},
       {"input.mouse.doubleclick.pixel", c.doubleclick_pixels},
       {"output.options", c.output_options},
-      {"output.gamma", c.gamma},
+      {"output.gamma",
+       c.gamma,
+       {.notify = [](varentry*) { clut_gamma_reset(global_config.gamma); }, .minimum = 0.1, .maximum = 10}},
       {"output.window.border.x", c.window_border_x},
       {"output.window.border.y", c.window_border_y},
       {"output.window.offset.x", c.window_offset_x},

@@ -25,7 +25,9 @@ void settings_table::publish(var_scope* scope, void* object) const {
     if (!row.path_) continue;
     var_hooks hooks;
     hooks.owner = object;
-    if ((row.uses_ & SETTING_DRAWN) == SETTING_DRAWN) {
+    if ((row.uses_ & SETTING_SIZES) == SETTING_SIZES) {
+      hooks.notify = sized_;
+    } else if ((row.uses_ & SETTING_DRAWN) == SETTING_DRAWN) {
       hooks.notify = drawn_;
     } else if (row.uses_ & SETTING_SENT) {
       hooks.notify = sent_;

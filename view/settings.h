@@ -21,6 +21,7 @@ enum setting_uses : uint32_t {
   SETTING_SENT = 0x8,      // goes to the partners of a synchronised field when a script writes it
   SETTING_DRAWN = 0x18,    // and asks for a new picture
   SETTING_DIVISOR = 0x20,  // never 0
+  SETTING_SIZES = 0x58,    // and for render buffers of another size
 };
 
 // Of numbers that have a fraction. Rays come from products of several, whose squares have to stay finite.
@@ -74,11 +75,11 @@ class setting {
 
 class settings_table {
  public:
-  // `sent` and `drawn` are called after a script wrote a setting with that use; the variable's `funcarg` is
-  // the object.
+  // `sent`, `drawn` and `sized` are called after a script wrote a setting with that use; the variable's
+  // `funcarg` is the object.
   settings_table(const void* fresh, std::span<const setting> rows, void (*sent)(varentry*),
-                 void (*drawn)(varentry*))
-      : fresh_(fresh), rows_(rows), sent_(sent), drawn_(drawn) {}
+                 void (*drawn)(varentry*), void (*sized)(varentry*) = nullptr)
+      : fresh_(fresh), rows_(rows), sent_(sent), drawn_(drawn), sized_(sized) {}
 
   // Defaults for all rows that have one of the uses.
   void reset(void* object, uint32_t uses) const { copy(object, fresh_, uses); }
@@ -94,4 +95,5 @@ class settings_table {
   std::span<const setting> rows_;
   void (*sent_)(varentry*);
   void (*drawn_)(varentry*);
+  void (*sized_)(varentry*);
 };

@@ -59,8 +59,8 @@ static const setting rows[] = {
     {"autopilot_pathlength", fresh.autopilot_pathlength, SETTING_RESET | SETTING_SENT},
     {"fastrender.x", fresh.fastrender_x, SETTING_INITIAL, 0, largest_size},
     {"fastrender.y", fresh.fastrender_y, SETTING_INITIAL, 0, largest_size},
-    {"size.x", fresh.width, SETTING_RESET, 1, largest_size},
-    {"size.y", fresh.height, SETTING_RESET, 1, largest_size},
+    {"size.x", fresh.width, SETTING_RESET | SETTING_SIZES, 1, largest_size},
+    {"size.y", fresh.height, SETTING_RESET | SETTING_SIZES, 1, largest_size},
     {"pos.x", fresh.x, SETTING_INITIAL},
     {"pos.y", fresh.y, SETTING_INITIAL},
     {"step.linear", fresh.step_linear, SETTING_RESET | SETTING_COPIED},
@@ -76,9 +76,11 @@ static const setting rows[] = {
 };
 
 static void mark_for_drawing(view* where) { where->changed |= VIEW_RERENDER; }
+static void mark_for_resizing(view* where) { where->changed |= VIEW_RERENDER | VIEW_WINDOW_RESIZED; }
 
 const settings_table view_settings(&fresh, rows, setting_written<view>,
-                                   setting_written<view, mark_for_drawing>);
+                                   setting_written<view, mark_for_drawing>,
+                                   setting_written<view, mark_for_resizing>);
 
 // ---- The name ----
 

@@ -20,7 +20,10 @@ frame::frame(view* where, renderer* instance, int quality)
 
 bool frame::find_volume() {
   voxelfield* const volume = renderer_get_defaultfield(instance_);
-  if (!volume) return false;
+  if (!volume) {
+    clear();  // no trace of one that has gone
+    return false;
+  }
   scene_.volume = volume;
   instance_->vobject = get_volume_object_void(volume);
 
