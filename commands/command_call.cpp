@@ -181,6 +181,7 @@ int command_call::invalid(const char* what) {
 int command_call::ok() { return answer(REPLY_OK); }
 int command_call::ok(const char* text) { return answer(REPLY_OK_TEXT, text); }
 int command_call::elements(int count) { return answer(REPLY_ELEMENTS, count); }
+int command_call::color(const uint16_t* rgb) { return answer(REPLY_COLOR, rgb); }
 
 int command_call::voxels_changed(int64_t count) {
   if (answered_) return 0;

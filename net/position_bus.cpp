@@ -1,5 +1,6 @@
 #include "net/position_bus.h"
 
+#include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -13,6 +14,7 @@
 #include <utility>
 
 #include "core/global_state.h"
+#include "core/lock.h"
 #include "core/log.h"
 #include "core/main_thread.h"
 #include "core/paths.h"
@@ -117,6 +119,43 @@ void bus_init() {
 // Does nothing when an error has closed the listener before.
 void bus_exit() {
   if (listener) tcp_close(&command_server, std::exchange(listener, nullptr));
+}
+
+// The peer that has the address of a connected socket, or null.
+static tcp_connection* find_peer(int socket) {
+  sockaddr_in wanted = {}, address = {};
+  socklen_t length = sizeof wanted;
+  getpeername(socket, reinterpret_cast<sockaddr*>(&wanted), &length);
+  tcp_connection* peer = tcp_findfirstIBC(&command_server, CONN_BUS_PEER);
+  for (; peer; peer = tcp_findnextIBC(peer)) {
+    length = sizeof address;
+    if (tcp_getpeer(peer, reinterpret_cast<sockaddr*>(&address), &length) == 0 &&
+        address.sin_addr.s_addr == wanted.sin_addr.s_addr && address.sin_port == wanted.sin_port) {
+      break;
+    }
+  }
+  return peer;
+}
+
+static int connect_to(const char* host, int port) {
+  const command_lock_break others_run;
+  return udp_make_connection(host, port);
+}
+
+int bus_add_peer(const char* host, int port) {
+  const int socket = connect_to(host, port);
+  if (socket < 0) return 1;
+  if (!find_peer(socket) && tcp_newconnection(&command_server, socket, CONN_BUS_PEER)) return 0;
+  close(socket);  // it is known already
+  return 0;
+}
+
+int bus_remove_peer(const char* host, int port) {
+  const int socket = connect_to(host, port);
+  if (socket < 0) return 1;
+  tcp_connection* const peer = find_peer(socket);
+  close(socket);
+  return peer ? tcp_close(&command_server, peer) : 1;
 }
 
 int bus_haveudp(tcp_connection* connection, uint32_t event) {

@@ -18,6 +18,10 @@ enum bus_parts : uint32_t { BUS_POSITION = 0x1, BUS_DIRECTION = 0x2, BUS_RIGHT =
 // Without a port the program goes on without the bus.
 ZT_API void bus_init();
 ZT_API void bus_exit();
+// Others to send to. 0, or 1 for an address that is none, or not among them. The command lock is free while
+// the name is looked up.
+ZT_API int bus_add_peer(const char* host, int port);
+ZT_API int bus_remove_peer(const char* host, int port);
 // The listener's handler; 1 when a camera came in. Any thread.
 ZT_API int bus_haveudp(tcp_connection* listener, uint32_t event);
 

@@ -1,0 +1,101 @@
+// Cameras that move by themselves: along a recorded flight, or as another running program moves them.
+#include <cstdio>
+#include <memory>
+
+#include "commands/command_call.h"
+#include "language/module.h"
+#include "net/position_bus.h"
+#include "view/position_file.h"
+#include "view/view.h"
+
+ZT_MODULE(command, move);
+
+namespace {
+
+constexpr char header[] = "# Camera positions 1\n";
+constexpr long header_bytes = sizeof header - 1;
+constexpr long record_bytes = 120;
+static_assert(header_bytes == 21);
+
+struct stream_close {
+  void operator()(FILE* stream) const { fclose(stream); }
+};
+using stream = std::unique_ptr<FILE, stream_close>;
+
+int view_play(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(file)");
+  view* const where = call.current_view();
+  const std::string path = call.word(1023, "file");
+  if (call.answered()) return 0;
+  stream file(fopen(path.c_str(), "rbe"));
+  char line[1024];
+  if (!file || !fgets(line, sizeof line, file.get())) return call.fail("Can't read the file.");
+  posfile_stop(where);
+  where->position_file = file.release();
+  where->playdir = PLAY_FORWARD;
+  where->playpos = 0;
+  return call.ok();
+}
+
+int view_savepos(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(file)");
+  const view* const where = call.current_view();
+  const std::string path = call.word(1023, "file");
+  if (call.answered()) return 0;
+  stream file(fopen(path.c_str(), "abe"));
+  if (!file || fseek(file.get(), 0, SEEK_END) != 0) return call.fail("Can't write the file.");
+  const long length = ftell(file.get());
+  if (length == 0) {
+    fputs(header, file.get());
+  } else if ((length - header_bytes) % record_bytes != 0) {
+    return call.fail("This is no file of camera positions.");
+  }
+  posfile_save(where, file.get());
+  const bool failed = ferror(file.get());
+  if (fclose(file.release()) != 0 || failed) return call.fail("Can't write the file.");
+  return call.ok();
+}
+
+struct bus_address {
+  std::string host;
+  int port;
+  explicit bus_address(command_call& call)
+      : host(call.word(255, "host")), port(call.int_in(1, 65535, "port=1..65535")) {}
+};
+
+int bus_add(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(host port)");
+  const bus_address peer(call);
+  if (call.answered()) return 0;
+  if (bus_add_peer(peer.host.c_str(), peer.port) != 0) return call.fail("There is no such host.");
+  return call.ok();
+}
+
+int bus_del(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(host port)");
+  const bus_address peer(call);
+  if (call.answered()) return 0;
+  if (bus_remove_peer(peer.host.c_str(), peer.port) != 0) return call.fail("Nothing is sent there.");
+  return call.ok();
+}
+
+cmdentry commands[] = {
+    cmd_section("# Recorded flights"),
+    {"VIEW_PLAY", "Move the camera along a recorded flight (file)", view_play},
+    {"VIEW_SAVEPOS", "Append the camera's place to a file (file)", view_savepos},
+
+    cmd_section("# Coupled programs"),
+    {"BUS_ADD", "Send the cameras to another program (host port)", bus_add},
+    {"BUS_DEL", "Send them there no more (host port)", bus_del},
+    {},
+};
+
+}  // namespace
+
+int mod_command_move_init(void*) {
+  if (!module_matches_host()) return 1;
+  return command_register(&global_state.command, "move", commands,
+                          reinterpret_cast<resource_owner>(mod_command_move_init), 3, 500);
+}
+
+int mod_command_move_exit(void*) { return command_unregister(&global_state.command, "move"); }

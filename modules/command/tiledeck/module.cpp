@@ -1,0 +1,116 @@
+// Commands that make, end and choose views, and what is written into their pictures.
+#include <cstdlib>
+#include <cstring>
+
+#include "commands/object_references.h"
+#include "gui/font.h"
+#include "language/module.h"
+#include "language/reply.h"
+#include "language/sync.h"
+#include "modules/command_common/new_names.h"
+#include "view/view.h"
+
+ZT_MODULE(command, tiledeck);
+
+namespace {
+
+int view_add(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name)");
+  const std::string wanted = call.word(sizeof view::name - 1, "name");
+  if (!call.answered() && wanted.empty()) call.invalid("name");
+  if (call.answered()) return 0;
+  const std::string name = free_name(wanted, sizeof view::name - 1, view_find_view_by_name);
+  if (view_create_view(name.c_str(), 0) != 0) return call.fail("Not enough memory for a view.");
+  return added(call, name.c_str());
+}
+
+view* read_view(command_call& call) {
+  view* where = nullptr;
+  call.read("view", parse_getview, &where);
+  if (!call.answered() && !where) call.invalid("view");
+  return where;
+}
+
+int view_del(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(view)");
+  view* const where = read_view(call);
+  if (call.answered()) return 0;
+  if (!viewroot->next) return call.fail("The last view has to stay.");
+  view_destroy_view(where, 1);
+  return call.ok();
+}
+
+int view_set(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(view)");
+  view* const where = read_view(call);
+  if (call.answered()) return 0;
+  view_set_current(where);
+  currenderer = where->current_renderer;
+  sync_send_indirect(reinterpret_cast<void**>(&curview));
+  sync_send_indirect(reinterpret_cast<void**>(&currenderer));
+  return call.ok();
+}
+
+int list_fonts(command_call& call) {
+  tcp_connection* const reply = call.context()->reply;
+  const font* each;
+  for (int n = 0; (each = font_find_bynumber(n)); ++n) {
+    tcp_printf(reply, "300-%d %s %dx%d\n", n, each->name, each->glyphs.width, each->glyphs.height);
+  }
+  tcp_printf(reply, "300 End of List.\n");
+  return 0;
+}
+
+int view_font(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([-d] [number])", command_call::optional);
+  bool for_all = false;
+  while (call.option("d")) for_all = true;
+  if (call.answered()) return 0;
+  if (!call.rest()) return list_fonts(call);
+  view* const where = for_all ? nullptr : call.current_view();
+  font* const chosen = font_find_bynumber(call.int_in(0, INT32_MAX, "number"));
+  if (!call.answered() && !chosen) call.invalid("number");
+  if (call.answered()) return 0;
+  if (for_all) {
+    font_make_default(chosen);
+    view_mark_all_for_disp_with(VIEW_MERGE);
+  } else {
+    where->font = chosen;
+    where->changed |= VIEW_MERGE;
+  }
+  return call.ok();
+}
+
+int view_dataline(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(line [text])");
+  view* const where = call.current_view();
+  const uint32_t line = call.uint_in(0, 9, "line=0..9");
+  if (call.answered()) return 0;
+  const auto text = call.next_text(1023);
+  free(where->datalines[line]);
+  where->datalines[line] = text ? strdup(text->c_str()) : nullptr;
+  where->changed |= VIEW_MERGE;
+  return call.ok();
+}
+
+cmdentry commands[] = {
+    cmd_section("# Views"),
+    {"VIEW_ADD", "Make a new view (name)", view_add},
+    {"VIEW_DEL", "End a view (view)", view_del},
+    {"VIEW_SET", "Choose the current view (view)", view_set},
+
+    cmd_section("# Text in views"),
+    {"VIEW_FONT", "List the fonts, or choose that of the view ([-d] [number])", view_font},
+    {"VIEW_DATALINE", "Set a line of text that the view shows (line [text])", view_dataline},
+    {},
+};
+
+}  // namespace
+
+int mod_command_tiledeck_init(void*) {
+  if (!module_matches_host()) return 1;
+  return command_register(&global_state.command, "tiledeck", commands,
+                          reinterpret_cast<resource_owner>(mod_command_tiledeck_init), 3, 500);
+}
+
+int mod_command_tiledeck_exit(void*) { return command_unregister(&global_state.command, "tiledeck"); }

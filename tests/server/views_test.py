@@ -1,0 +1,67 @@
+#!/usr/bin/env python3
+"""What commands for volumes and views do to the pictures that people see, in one program and in two."""
+
+import re
+import struct
+import sys
+import zlib
+
+from zemtal_server import Server, check, wait_until
+
+
+class Program:
+    def __init__(self, server):
+        self.server = server
+        self.line = server.line()
+        session = re.match("300 ([0-9a-f]{32}) ", self.line.reply("SESSION_SHOW"))[1]
+        self.headers = {"Cookie": f"session{server.port:05d}={session}"}
+
+    def value(self, expression):
+        return self.line.command(f"CECHO ${{{expression}}}")[0].removeprefix("303 O.K. ")
+
+    def picture(self, view):
+        """Its width and its bytes."""
+        status, _, png = self.server.request("GET", f"/View/PNG/0/ByPos/{view}/0/0/0", headers=self.headers)
+        check(status == 200, f"no picture of {view}: {status}")
+        data, at = b"", 8
+        while at < len(png):
+            length, kind = struct.unpack(">I4s", png[at:at + 8])
+            data += png[at + 8:at + 8 + length] if kind == b"IDAT" else b""
+            at += length + 12
+        return struct.unpack(">I", png[16:20])[0], zlib.decompress(data)
+
+
+program = sys.argv[1]
+with Server(program, sample=True) as server:
+    user = Program(server)
+    check("300-Zemtal" in user.line.command("RENDERER_TYPE"), "the renderer types are listed")
+    user.value("$root.view.Main.viewflags = 3")  # only what the renderers draw
+    head = user.picture("Main")
+    check(any(head[1]), "the sample shows")
+
+    check(user.value("$root.view.Main.size.x = 100") == "100", "a new size")
+    check(user.picture("Main")[0] == 100, "a picture of the new size")
+    user.value("$root.view.Main.size.x = 256")
+
+    # Two views show two volumes: one its own, the other the current one.
+    user.line.command("VIEW_ADD side")
+    user.value("$root.view.side.viewflags = 3")
+    volume = user.value("$root.vol.current.name")
+    user.value(f'$root.renderer[$root.view.side.getrenderer(0)].field = "{volume}"')
+    user.line.command("VOL_ADD empty 8 8 8")
+    check(not any(user.picture("Main")[1]), "a new volume is empty")
+    check(any(user.picture("side")[1]), "the other view has a volume of its own")
+    user.line.command("VOL_SET *NEXT*")
+    check(any(user.picture("Main")[1]), "the old volume again")
+
+    user.line.command("VOL_DEL *")
+    for view in ("Main", "side"):
+        check(not any(user.picture(view)[1]), "nothing remains of a volume that has gone")
+
+    with Server(program) as other_server:
+        other = Program(other_server)
+        port = other.value("$root.global.udp.listenport")
+        check(user.line.command(f"BUS_ADD localhost {port}") == ["301 O.K."], "a peer")
+        other.value("$root.view.Main.bus.receive = 15")
+        user.value("$root.view.Main.bus.send = 15, $root.view.Main.cam.pos.x = 1234.0")
+        wait_until(lambda: other.value("$root.view.Main.cam.pos.x") == "1234.000000", "the other camera follows")
