@@ -1,11 +1,17 @@
-// GREY16 and CLASS8 files: a name, the sizes, an empty line, and the values of one field.
+// GREY16 and CLASS8 files: a name, the sizes, an empty line, and the values of one field. Classes also come
+// from label maps of other programs.
+#include <cmath>
 #include <cstring>
+#include <list>
 #include <string>
+#include <vector>
 
 #include "core/file_access.h"
+#include "core/grey_scale.h"
 #include "files/blocks.h"
 #include "files/field_merge.h"
 #include "files/metaimage.h"
+#include "files/table.h"
 #include "files/volume_source.h"
 #include "volume/field_access.h"
 #include "volume/sets.h"
@@ -66,7 +72,20 @@ int bad_format(const char* message, const char* name) {
   return FILE_BAD_FORMAT;
 }
 
-// How many of the file's slices the volume has, or a file_result.
+// How many of a file's slices the current volume has, or a file_result.
+int common_slices(int x, int y, int z) {
+  const ef_vector& size = curvoxelfield->size;
+  if (x != size[0] || y != size[1]) {
+    debug_printf(log_system, LOG_SEV_ERROR, "Cannot merge if size doesn't match.\n");
+    return FILE_OTHER_SIZE;
+  }
+  if (z != size[2]) {
+    debug_printf(log_system, LOG_SEV_WARNING, "Size doesn't match. Will do partial merge.\n");
+  }
+  return std::min(z, size[2]);
+}
+
+// The same for the file whose header comes next.
 template <class T>
 int read_header(FILE* stream) {
   using format = plain_format<T>;
@@ -79,22 +98,25 @@ int read_header(FILE* stream) {
   if (!fgets(line, sizeof line, stream) || sscanf(line, "%d %d %d", &x, &y, &z) != 3 || z < 1) {
     return bad_format("%s file not in a known format.\n", format::name);
   }
-  const ef_vector& size = curvoxelfield->size;
-  if (x != size[0] || y != size[1]) {
-    debug_printf(log_system, LOG_SEV_ERROR, "Cannot merge if size doesn't match.\n");
-    return FILE_OTHER_SIZE;
-  }
-  if (z != size[2]) {
-    debug_printf(log_system, LOG_SEV_WARNING, "Size doesn't match. Will do partial merge.\n");
-  }
+  const int slices = common_slices(x, y, z);
   while (fgets_killcrnl(line, sizeof line, stream) && *line) continue;
-  return std::min(z, size[2]);
+  return slices;
+}
+
+// Combines values with voxels from `first` on, but for those of protected classes.
+template <class T, class Combine>
+void merge_values(const T* values, size_t first, size_t count, extrafield* field, Combine combine) {
+  const auto* const classes =
+      static_cast<uint8_t*>(volume_getfield_dataptr_checksize_defpath("Class", EF_U8));
+  T* const voxels = field->plane<T>();
+  for (size_t i = 0; i < count; ++i) {
+    if (!is_protected(classes, first + i)) voxels[first + i] = combine(voxels[first + i], values[i]);
+  }
 }
 
 template <class T>
-int merge_field(const char* path, int rule) {
+int merge_field(volume_source& source, int rule) {
   using format = plain_format<T>;
-  volume_source source(path, {});
   if (source.type() != format::type) {
     debug_printf(log_system, LOG_SEV_WARNING, "Merge_%s: failed open_file_for_load().\n", format::short_name);
     return FILE_NOT_OPENED_TO_LOAD;
@@ -104,24 +126,51 @@ int merge_field(const char* path, int rule) {
   const int slices = read_header<T>(source.stream());
   if (slices < 0) return slices;
 
-  const auto* const classes =
-      static_cast<uint8_t*>(volume_getfield_dataptr_checksize_defpath("Class", EF_U8));
   bool complete = false;
   with_merge_rule<T>(rule, [&](auto combine) {
     complete = read_blocks(source.stream(), sizeof(T), slices * static_cast<size_t>(curvoxelfield->mult[1]),
                            title("Loading", format::name).c_str(),
                            [&](const void* block, size_t first, size_t count) {
-                             const auto* const values = static_cast<const T*>(block);
-                             T* const voxels = field->plane<T>();
-                             for (size_t i = 0; i < count; ++i) {
-                               if (is_protected(classes, first + i)) continue;
-                               voxels[first + i] = combine(voxels[first + i], values[i]);
-                             }
+                             merge_values(static_cast<const T*>(block), first, count, field, combine);
                            });
   });
   field_merged(field);
   if (complete && source.arrived_whole()) return 0;
   return bad_format("Short read on loading %s.\n", format::short_name);
+}
+
+// The classes that the grey values of a label map stand for; empty when they are others than 0 to 255.
+std::vector<uint8_t> labels_of(voxelfield& map, size_t count) {
+  const grey_scale scale = {map.metadata->hu_factor != 0 ? map.metadata->hu_factor : 1,
+                            map.metadata->hu_offset};
+  const auto norm = volume_block<uint16_t>(&map, "Norm", ef_vector_null);
+  std::vector<uint8_t> labels(count);
+  for (size_t i = 0; i < count; ++i) {
+    const double label = std::round(scale.number(norm.data[i]));
+    if (!(label >= 0 && label <= 255)) return {};
+    labels[i] = static_cast<uint8_t>(label);
+  }
+  return labels;
+}
+
+int merge_label_map(volume_source& source, const char* path, int rule) {
+  extrafield* const field = find_field<uint8_t>();
+  if (!field) return FILE_NO_FIELD;
+  const volume_format* const format = source.stream() ? find_volume_format(source.type()) : nullptr;
+  if (!format) return FILE_NOT_OPENED_TO_LOAD;
+  std::list<loaded_volume> volumes;
+  const int result = format->read(source.stream(), path, &volumes);
+  if (result != 0) return result;
+  if (!source.arrived_whole()) return FILE_BAD_FORMAT;
+  voxelfield& map = *volumes.front().data.get();
+  const int slices = common_slices(map.size[0], map.size[1], map.size[2]);
+  if (slices < 0) return slices;
+  const std::vector<uint8_t> labels = labels_of(map, slices * static_cast<size_t>(map.mult[1]));
+  if (labels.empty()) return bad_format("%s has labels that are no classes from 0 to 255.\n", path);
+  with_merge_rule<uint8_t>(
+      rule, [&](auto combine) { merge_values(labels.data(), 0, labels.size(), field, combine); });
+  field_merged(field);
+  return 0;
 }
 
 }  // namespace
@@ -142,5 +191,13 @@ int voxel_save_class(const char* path, int meta_image) {
   return save_field<uint8_t>(path, meta_image == 0);
 }
 
-int voxel_merge_grey(const char* path, int rule) { return merge_field<uint16_t>(path, rule); }
-int voxel_merge_class(const char* path, int rule) { return merge_field<uint8_t>(path, rule); }
+int voxel_merge_grey(const char* path, int rule) {
+  volume_source source(path, {});
+  return merge_field<uint16_t>(source, rule);
+}
+
+int voxel_merge_class(const char* path, int rule) {
+  volume_source source(path, volume_converters());
+  if (source.is_or_was({MAGIC_ANALYZE, MAGIC_ITK})) return merge_label_map(source, path, rule);
+  return merge_field<uint8_t>(source, rule);
+}

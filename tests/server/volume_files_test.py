@@ -116,3 +116,21 @@ with Server(sys.argv[1]) as server:
             check(all(abs(a - b) <= 1e-6 * abs(b) for a, b in zip(scale, (slope, intercept))), f"{name} {step}: {scale}")
             run("LOAD -R a.nii", "303 O.K. File loaded.")
             run("SAVEGREY -n a.nii")
+
+    # Label maps of other programs become classes: a MetaImage of our own, and a NIfTI file of another type.
+    run("LOAD -R a.3d32", "303 O.K. File loaded.")
+    run("SAVECLASS -i class.mhd")
+    header = bytearray((work / "a.nii").read_bytes()[:352])
+    struct.pack_into("<2h", header, 70, 8, 32)
+    struct.pack_into("<2f", header, 112, 0, 0)
+    (work / "labels.nii").write_bytes(header + struct.pack(f"<{COUNT}i", *CLASS))
+    (work / "beyond.nii").write_bytes(header + struct.pack(f"<{COUNT}i", *([256] * COUNT)))
+    for name in ("class.mhd", "labels.nii"):
+        run("MERGECLASS -x class.gz")
+        run("SAVECLASS now")
+        check((work / "now").read_bytes().endswith(bytes(COUNT)), "no classes are left")
+        run(f"MERGECLASS {name}")
+        run("SAVECLASS now")
+        check((work / "now").read_bytes().endswith(bytes(CLASS)), name)
+    run("MERGECLASS beyond.nii", "504 Error: File not found or unreadable.")
+    run("MERGECLASS a.3d32", "504 Error: File not found or unreadable.")
