@@ -166,7 +166,11 @@ class one_line {
   std::string changed_;
 };
 
-static bool is_name(const char* name) { return name && !strpbrk(name, "\r\n"); }
+// Files must read back what they hold: there a name ends at "[" or ":", and "#" and "+" in front of one mean
+// more.
+static bool is_name(const char* name) {
+  return name && !strpbrk(name, "\r\n[:") && (!*name || !strchr("#+ \t", *name));
+}
 
 int volume_metadata_set_var(volume_metadata* store, const char* name, const char* text,
                             const ef_vector* slice) {

@@ -105,7 +105,12 @@ TEST_CASE("metadata texts stay on one line") {
   metadata m;
   CHECK(volume_metadata_set_var(&m.store, "A", "two\r\n\nlines", nullptr) == 1);
   CHECK(volume_metadata_addto_var(&m.store, "A", "\n", nullptr) == 0);
-  CHECK(volume_metadata_set_var(&m.store, "A\nB", "x", nullptr) == -1);
+  // Names that files would read back as something else.
+  for (const char* const name : {"A\nB", "A[1]", "A:B", "#A", "+A", " A"}) {
+    CAPTURE(std::string(name));
+    CHECK(volume_metadata_set_var(&m.store, name, "x", nullptr) == -1);
+    CHECK(volume_metadata_addto_var(&m.store, name, "x", nullptr) == -1);
+  }
   CHECK(m.text() == "A[*]=two   lines ");
 }
 
