@@ -2,6 +2,7 @@
 
 import os
 import pathlib
+import re
 import struct
 import subprocess
 import sys
@@ -173,7 +174,7 @@ def test_storage(folder):
     (folder / "a.ppm").write_bytes(b"P6\n2 1\n255\n\1\2\3\4\5\6")
     patient = b"# Dicom/(0010,0010)PatientName:\tDoe^Jane\n# View/Zoom:\t1\n"
     made = subprocess.run([programs / "mirel_encapsulate_in_dicom", "-d", folder / "a.ppm"], input=patient,
-                          capture_output=True, timeout=TIMEOUT)
+                          capture_output=True, timeout=TIMEOUT, env=os.environ | {"MIREL_UID_ROOT": "1.2.99"})
     check(made.returncode == 0, f"{made.stderr}")
     (folder / "a.dcm").write_bytes(made.stdout)
     port = free_port()
@@ -193,6 +194,10 @@ def test_storage(folder):
             service.kill()
     (arrived,) = (folder / "in").iterdir()
     check(b"Doe^Jane" in arrived.read_bytes(), "the patient's name")
+    told = run("mirel_dicom_to_P5", arrived, "-H").stdout.decode()
+    for identifier in ("0008,0018", "0020,000d", "0020,000e"):
+        check(re.search(rf"\({identifier}\)\w+:\t1\.2\.99\.", told), f"{identifier} under the site's root: {told}")
+    check("Modality:\tOT\n" in told and re.search(r"SeriesNumber:\t\d", told), f"{told}")
     check(run("mirel_dicom_to_P5", arrived).stdout == b"P6\n2 1\n255\n\1\2\3\4\5\6", "the picture")
     refused = subprocess.run([programs / "mirel_store", "dcmstore://-x:1/a", folder / "a.dcm"], capture_output=True,
                              timeout=TIMEOUT)

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string_view>
 
+#include "core/dicom_uid.h"
 #include "core/file_access.h"
 #include "tools/common/programs.h"
 #include "tools/common/tool.h"
@@ -20,6 +21,10 @@ bool is_shared(std::string_view tag) {
   return tag.starts_with("0010,") || std::ranges::find(study, tag) != std::end(study);
 }
 
+void add_key(std::vector<std::string>& keys, std::string_view tag, const std::string& value) {
+  keys.insert(keys.end(), {"-k", std::string(tag) + "=" + value});
+}
+
 std::vector<std::string> read_keys() {
   std::vector<std::string> keys;
   char line[1024];
@@ -30,9 +35,23 @@ std::vector<std::string> read_keys() {
     constexpr size_t tag_length = 9;
     if (found == std::string_view::npos || value == std::string_view::npos || value < found + 17) continue;
     const std::string_view tag = text.substr(found + start.size(), tag_length);
-    if (is_shared(tag))
-      keys.insert(keys.end(), {"-k", std::string(tag) + "=" + std::string(text.substr(value + 2))});
+    if (is_shared(tag)) add_key(keys, tag, std::string(text.substr(value + 2)));
   }
+  return keys;
+}
+
+// Archives want to know what kind of object this is, and where in a study it belongs. Its identifiers are the
+// site's own, a study's only when the metadata do not name one.
+std::vector<std::string> keys_of_object(bool document) {
+  std::vector<std::string> keys;
+  oid_init();
+  add_key(keys, "0020,000d", oid_get_new_study_id());
+  add_key(keys, "0020,000e", oid_get_new_series_id());
+  add_key(keys, "0008,0018", oid_get_new_instance_id());
+  add_key(keys, "0008,0060", document ? "DOC" : "OT");
+  constexpr int behind_those_of_scanners = 9000;
+  add_key(keys, "0020,0011", std::to_string(behind_those_of_scanners));
+  add_key(keys, "0020,0013", "1");
   return keys;
 }
 
@@ -56,15 +75,16 @@ void encapsulate(std::string path) {
   const std::string start = first_bytes(path);
   const temporary_file object, bitmap;
   std::vector<std::string> command;
-  if (start.starts_with("%PDF-")) {
+  const bool document = start.starts_with("%PDF-");
+  if (document) {
     command = {"pdf2dcm"};
   } else {
     write_bitmap(path, bitmap);
     path = bitmap.path();
     command = {"img2dcm", "-i", "BMP"};
   }
-  const std::vector<std::string> keys = read_keys();
-  command.insert(command.end(), keys.begin(), keys.end());
+  for (const std::vector<std::string>& keys : {keys_of_object(document), read_keys()})
+    command.insert(command.end(), keys.begin(), keys.end());
   command.insert(command.end(), {path, object.path()});
   run_program(command);
   const std::unique_ptr<FILE, int (*)(FILE*)> stream(fopen(object.path().c_str(), "rb"), fclose);
