@@ -17,6 +17,7 @@
 
 #include "core/file_access.h"
 #include "core/log.h"
+#include "files/resident_converter.h"
 #include "files/series.h"
 #include "files/slices.h"
 #include "files/table.h"
@@ -371,6 +372,7 @@ class file_loader {
   std::set<std::string> named_;
   std::vector<std::string> slices_;
   std::vector<voxelfield*> left_over_;
+  std::shared_ptr<converter_crew> dicom_ = dicom_crew();
   int failed_ = 0;
 };
 

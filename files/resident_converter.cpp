@@ -22,10 +22,10 @@ void resident_converter::stop() {
   wait_process(program_);
 }
 
-bool resident_converter::convert(const std::string& path, std::string& output) {
+bool resident_converter::ask(const std::string& request, std::string& output) {
   output.clear();
   if (!start()) return false;
-  fwrite(path.c_str(), 1, path.size() + 1, names_);
+  fwrite(request.c_str(), 1, request.size() + 1, names_);
   fflush(names_);
   size_t size = 0;
   bool alive = fscanf(answers_, "%zu", &size) == 1 && getc(answers_) == '\n';
@@ -41,4 +41,12 @@ bool resident_converter::convert(const std::string& path, std::string& output) {
 
 converter_crew::converter_crew(std::vector<std::string> command) {
   for (int i = 0; i < max_workers; ++i) members_.push_back(std::make_unique<resident_converter>(command));
+}
+
+std::shared_ptr<converter_crew> dicom_crew() {
+  static std::weak_ptr<converter_crew> present;
+  std::shared_ptr<converter_crew> crew = present.lock();
+  if (!crew)
+    present = crew = std::make_shared<converter_crew>(std::vector<std::string>{"mirel_dicom_to_P5", "-f"});
+  return crew;
 }

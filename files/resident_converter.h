@@ -10,17 +10,19 @@
 
 class resident_converter {
  public:
-  // The program reads file names, each with a zero byte behind it, and answers each with a line that holds a
-  // number of bytes, then the bytes. It starts with the first file.
+  // The program reads requests: "H" for the header or "P" for the pictures, the name of a file, a zero byte.
+  // It answers each with a line that holds a number of bytes, then the bytes. It starts with the first file.
   explicit resident_converter(std::vector<std::string> command) : command_(std::move(command)) {}
   ~resident_converter() { stop(); }
   resident_converter(const resident_converter&) = delete;
   resident_converter& operator=(const resident_converter&) = delete;
 
   // False when there is nothing: the program is missing, or cannot convert the file.
-  bool convert(const std::string& path, std::string& output);
+  bool header(const std::string& path, std::string& output) { return ask('H' + path, output); }
+  bool pictures(const std::string& path, std::string& output) { return ask('P' + path, output); }
 
  private:
+  bool ask(const std::string& request, std::string& output);
   bool start();
   void stop();
 
@@ -38,3 +40,7 @@ class converter_crew {
  private:
   std::vector<std::unique_ptr<resident_converter>> members_;
 };
+
+// The crew for DICOM files. It stays as long as somebody holds it, so that one load reads headers and
+// pictures with the same programs.
+std::shared_ptr<converter_crew> dicom_crew();

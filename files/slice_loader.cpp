@@ -182,7 +182,7 @@ class slice_loader {
     std::string converted;
     if (getmagic(path.c_str()) != MAGIC_DICOM) {
       read_picture_file(path.c_str(), -1, store);
-    } else if (dicom_.of_worker(worker).convert(path, converted)) {
+    } else if (dicom_->of_worker(worker).pictures(path, converted)) {
       FILE* const stream = fmemopen(converted.data(), converted.size(), "rb");
       if (stream) read_pictures(stream, path.c_str(), store);
       if (stream) fclose(stream);
@@ -196,7 +196,7 @@ class slice_loader {
   std::vector<slice_entry> entries_;
   std::vector<size_t> files_;  // the first entry of each, and the end
   std::optional<grey_scale> scale_;
-  converter_crew dicom_{{"mirel_dicom_to_P5", "-f"}};
+  std::shared_ptr<converter_crew> dicom_ = dicom_crew();
   std::atomic<int> stored_{0}, type_{VOL_NORMAL};
 };
 

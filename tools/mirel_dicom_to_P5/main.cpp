@@ -3,10 +3,10 @@
 //   mirel_dicom_to_P5            the picture as PGM or PPM; several frames as a volume
 //   mirel_dicom_to_P5 -N -s 3    one frame, counted from 0, as a picture
 //   mirel_dicom_to_P5 -H         the attributes as comment lines
-//   mirel_dicom_to_P5 -f ...     many files in one run: reads their names from standard input, each with a
-//   zero
-//                                byte behind it, and answers each with a line that holds the number of bytes,
-//                                then the bytes; none when the file cannot be converted
+//   mirel_dicom_to_P5 -f         many files in one run. Reads requests from standard input: "H" for the
+//                                attributes or "P" for the pictures, the name of a file, a zero byte. Answers
+//                                each with a line that holds the number of bytes, then the bytes; none when
+//                                the file cannot be converted
 #include <dcmtk/dcmdata/dcrledrg.h>
 #include <dcmtk/dcmjpeg/djdecode.h>
 #include <dcmtk/dcmjpls/djdecode.h>
@@ -117,24 +117,25 @@ void convert_input(const options& wanted) {
   convert(*file, wanted, stdout);
 }
 
-void convert_many(const options& wanted) {
+void convert_many() {
   // The pages of a picture are kept for the next one: new ones take far longer than all the rest.
   constexpr int largest_picture = 32 << 20;
   mallopt(M_MMAP_THRESHOLD, largest_picture);
   mallopt(M_TRIM_THRESHOLD, 8 * largest_picture);
-  char* name = nullptr;
+  char* request = nullptr;
   size_t capacity = 0;
-  while (getdelim(&name, &capacity, 0, stdin) > 0) {
+  while (getdelim(&request, &capacity, 0, stdin) > 1) {
+    const std::string name = request + 1;
     char* data = nullptr;
     size_t size = 0;
     FILE* const memory = open_memstream(&data, &size);
     if (!memory) throw std::bad_alloc();
     bool good = true;
     try {
-      dicom_file file(std::string{name});
-      convert(file, wanted, memory);
+      dicom_file file(name);
+      convert(file, {.header = *request == 'H', .many_files = true}, memory);
     } catch (const std::exception& error) {
-      fprintf(stderr, "%s: %s\n", name, error.what());
+      fprintf(stderr, "%s: %s\n", name.c_str(), error.what());
       good = false;
     }
     fclose(memory);
@@ -143,7 +144,7 @@ void convert_many(const options& wanted) {
     free(data);
     if (fflush(stdout) != 0) break;
   }
-  free(name);
+  free(request);
 }
 
 }  // namespace
@@ -152,7 +153,7 @@ int main(int argc, char** argv) {
   return run_tool("mirel_dicom_to_P5", [&] {
     options wanted;
     for (int option; (option = getopt(argc, argv, "HNs:f")) != -1;) {
-      if (option == '?') throw std::runtime_error("usage: mirel_dicom_to_P5 [-H] [-N] [-s frame] [-f]");
+      if (option == '?') throw std::runtime_error("usage: mirel_dicom_to_P5 [-H] [-N] [-s frame], or -f");
       if (option == 'H') wanted.header = true;
       if (option == 'N' || option == 's') wanted.picture = true;
       if (option == 's') wanted.frame = atoi(optarg);
@@ -164,7 +165,7 @@ int main(int argc, char** argv) {
     DJDecoderRegistration::registerCodecs();
     DJLSDecoderRegistration::registerCodecs();
     if (wanted.many_files)
-      convert_many(wanted);
+      convert_many();
     else
       convert_input(wanted);
   });
