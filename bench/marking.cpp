@@ -178,7 +178,8 @@ int main(int argc, char** argv) {
     measure_command("MARKCC_CONNECTED", seed + " 2 1");
     measure_cimg(x, y, z);
     measure_command("MARKCC_CONNECTED", "-t 40 " + seed + " 2 1");
-    measure_command("MARKCC_CONNECTED", seed + " 2 1 100000");  // layer by layer
+    measure_command("MARKCC_CONNECTED", seed + " 2 1 100");  // layer by layer
+    measure_command("MARKCC_CONNECTED", seed + " 2 1 100000");
   }
   extrafield_del_all(&volume.fields);
 }
