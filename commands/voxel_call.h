@@ -137,7 +137,7 @@ class ZT_API_CLASS voxel_call : public command_call {
 
 template <class Body>
 int64_t voxel_call::each_row(const char* title, Body body) {
-  return each_slice(title, int64_t{0}, [body](const voxel_slice& slice, int64_t& sum) mutable {
+  return each_slice(title, int64_t{0}, [body](const slice_rows& slice, int64_t& sum) mutable {
     for (const voxel_row& row : slice) sum += body(row);
   });
 }
@@ -190,7 +190,7 @@ struct marked_row {
 template <class Where>
 int voxel_call::remark(const char* title, const class_change& change, Where where) {
   if (answered()) return 0;
-  const auto body = [=](const voxel_slice& slice, marked_row& mine) mutable {
+  const auto body = [=](const slice_rows& slice, marked_row& mine) mutable {
     for (const voxel_row& row : slice) {
       mark_where(change.from(), row, where, mine.marks.data());
       change.apply(row.classes, row.width(), mine.marks.data());
@@ -219,7 +219,7 @@ int voxel_call::remark_found(const class_change& change, const Find& find) {
 template <class Where>
 int voxel_call::remark_after(const char* title, const class_change& change, Where where) {
   return remark_found(change, [&](const voxel_block& block, const voxel_mask&, voxel_mask* found) {
-    ::each_slice(title, {block}, 0, [=, &change](const voxel_slice& slice, int&) mutable {
+    ::each_slice(title, {block}, 0, [=, &change](const slice_rows& slice, int&) mutable {
       for (const voxel_row& row : slice) mark_where(change.from(), row, where, found->row(row.y, row.z));
     });
     if (operation_aborted()) found->clear();  // half a decision is none
@@ -229,7 +229,7 @@ int voxel_call::remark_after(const char* title, const class_change& change, Wher
 template <auto Field, class Value>
 int voxel_call::set_field(const char* title, const class_selection& from, Value value) {
   if (answered()) return 0;
-  const auto body = [=](const voxel_slice& slice, marked_row& mine) mutable {
+  const auto body = [=](const slice_rows& slice, marked_row& mine) mutable {
     for (const voxel_row& row : slice) {
       const int width = row.width();
       auto* const target = row.*Field;

@@ -60,7 +60,7 @@ TEST_CASE("each row is visited once, however few slices there are") {
       const std::vector<voxel_block> blocks = {
           {.grey = volume.grey(), .width = 2, .height = 13, .slices = depth}};
       const int64_t rows =
-          each_slice("Count", blocks, int64_t{0}, [](const voxel_slice& slice, int64_t& mine) {
+          each_slice("Count", blocks, int64_t{0}, [](const slice_rows& slice, int64_t& mine) {
             for (const voxel_row& at : slice) mine += ++at.grey[0];
           });
       CHECK(rows == 13 * depth);

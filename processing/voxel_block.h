@@ -4,7 +4,7 @@
 //     uint16_t lowest = 65535, highest = 0;
 //     void operator+=(const limits& other) { ... }
 //   };
-//   const limits found = each_slice("Limits", blocks, limits(), [](const voxel_slice& slice, limits& mine) {
+//   const limits found = each_slice("Limits", blocks, limits(), [](const slice_rows& slice, limits& mine) {
 //     for (const voxel_row& row : slice) {
 //       for (int x = 0; x < row.width(); ++x) mine.lowest = std::min(mine.lowest, row.grey[x]);
 //     }
@@ -51,12 +51,12 @@ inline voxel_row voxel_block::row(int y, int z) const {
 }
 
 // Rows of a slice: all of them, or some when there are fewer slices than workers.
-struct voxel_slice {
+struct slice_rows {
   const voxel_block& block;
   int z, first, last;  // rows; the last one is left out
 
   struct iterator {
-    const voxel_slice& slice;
+    const slice_rows& slice;
     int y;
     voxel_row operator*() const { return slice.block.row(y, slice.z); }
     iterator& operator++() { return ++y, *this; }
@@ -87,10 +87,9 @@ State each_slice(const char* title, const std::vector<voxel_block>& blocks, cons
     for (int64_t i = first; i < last && !operation_aborted(); ++i) {
       const int64_t slice = i / parts, part = i % parts;
       Body mine = body;  // what others may write to would have to be read again for every voxel
-      mine(
-          voxel_slice{blocks[slice / slices], static_cast<int>(slice % slices),
+      mine(slice_rows{blocks[slice / slices], static_cast<int>(slice % slices),
                       static_cast<int>(part * height / parts), static_cast<int>((part + 1) * height / parts)},
-          sums[worker].state);
+           sums[worker].state);
       waitbarUpdate(worker, 1, 0);
     }
   });

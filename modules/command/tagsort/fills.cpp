@@ -73,7 +73,7 @@ int64_t fill_area(const voxel_block& block, const voxel_position& seed, const cl
 int64_t fill_words(const voxel_block& block, const voxel_position& seed, const class_change& change,
                    const fill_step& step, const fill_rules& rules) {
   voxel_mask members(block.width, block.height, block.slices);
-  each_slice("Filling", {block}, 0, [&](const voxel_slice& slice, int&) {
+  each_slice("Filling", {block}, 0, [&](const slice_rows& slice, int&) {
     const auto may_take = [&](const voxel_row& at, int x) {
       return step.may_take(at.classes[x], at.grey ? at.grey + x : nullptr);
     };

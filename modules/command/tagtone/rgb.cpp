@@ -146,7 +146,7 @@ int64_t map_colors(voxel_call* call, const renderer& instance, const class_selec
   const std::vector<palette_entry> colors = colors_of(instance, classes);
   return call
       ->each_slice("MarkGC_FromRGB", color_mapping{color_search(colors)},
-                   [](const voxel_slice& slice, color_mapping& mine) {
+                   [](const slice_rows& slice, color_mapping& mine) {
                      for (const voxel_row& row : slice) mine.map(row);
                    })
       .count;
