@@ -19,6 +19,7 @@
 #include "core/main_thread.h"
 #include "core/timer.h"
 #include "gui/input_events.h"
+#include "gui/widgets/widget.h"
 #include "gui/window.h"
 #include "language/command.h"
 #include "language/connection.h"
@@ -94,6 +95,8 @@ bool plays_by_itself(const view* shown) {
   return shown && (shown->autonavigate & 1 || posfile_isplaying(shown));
 }
 
+bool frame_wanted() { return view_render_wanted() || window_redraw_wanted(); }
+
 void draw_again(view* shown) {
   if (shown) shown->changed |= VIEW_RERENDER;
 }
@@ -107,7 +110,8 @@ double time_to_next_work() {
   if (global_state.input_timeout >= 0) at_most(global_state.input_timeout);
   if (global_state.pending_work & PENDING_FULL_RENDER) at_most(last_activity + rest_before_full_render - now);
   if (global_state.pending_work & PENDING_RESIZE) at_most(last_activity + rest_before_resize - now);
-  if (view_render_wanted() || plays_by_itself(curview)) at_most(next_frame - now);
+  if (frame_wanted() || plays_by_itself(curview)) at_most(next_frame - now);
+  if (widgets_callbacks_wait()) wait = 0;
   return wait;
 }
 
@@ -226,7 +230,7 @@ int accept_input(int wait) {
   announce_log_lines();
   if ((global_state.framenum & 0xffff) == 0) view_camera_normalize_all();
 
-  int happened = MRTimersRun();
+  int happened = widgets_run_callbacks() + MRTimersRun();
   if (wait && !happened && global_state.events_queued == 0 && global_state.quit == -1) {
     wait_for_work();
     if (global_state.input_timeout >= 0) draw_again(curview);
@@ -236,7 +240,7 @@ int accept_input(int wait) {
   happened += process_events() + do_pending_work() + view_bus_receive_all();
   if (timerSecsSinceStart() >= next_frame) {
     if (plays_by_itself(curview)) draw_again(curview);
-    happened += view_render_wanted();
+    happened += frame_wanted();
   }
   return command_was_ran ? 1 : happened;
 }
@@ -251,7 +255,7 @@ int acceptInputAndRedraw() {
   view_render();
   window_all_redraw_widgets();
   frame_drawn.ring();
-  next_frame = view_render_wanted() || plays_by_itself(curview) ? start + animation_interval : 0;
+  next_frame = frame_wanted() || plays_by_itself(curview) ? start + animation_interval : 0;
   return 0;
 }
 
@@ -263,7 +267,7 @@ void wait_for_due_frame() {
   int before;
   {
     const command_guard guard(command_lock());
-    if (!view_render_wanted()) return;
+    if (!frame_wanted()) return;
     before = global_state.framenum;
   }
   wake_event_loop();

@@ -4,11 +4,14 @@
 #include <deque>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "core/global_state.h"
 #include "core/log.h"
 #include "core/main_thread.h"
 #include "gui/event_loop.h"
+#include "gui/widgets/anchor.h"
+#include "gui/widgets/control.h"
 #include "gui/window.h"
 #include "language/command.h"
 #include "language/session.h"
@@ -90,13 +93,13 @@ void map_button(gii_event* event) {
 bool focus_window(const gii_event& event, window* from) {
   const kind what = kind_of(event);
   const bool presses = what == kind::key_press || what == kind::button_press;
-  if (from == curwindow && from) return true;
+  window* const modal = window_get_modal();
+  if (from == curwindow && from && (!modal || modal == from)) return true;
   if (!presses) modifiers = 0;
   if (!from) {
     debug_printf(log_system, LOG_SEV_JUNK, "process_event: Can't find window from origin value.\n");
     return true;
   }
-  window* const modal = window_get_modal();
   if (modal && modal != from) {
     debug_printf(log_system, LOG_SEV_JUNK, "process_event: Ignoring event, as window %s is modal.\n",
                  modal->name);
@@ -117,9 +120,54 @@ void request_size(const gii_command_event& request, window* from) {
   global_state.pending_work |= PENDING_RESIZE;
 }
 
-// The window stays until a handler closes it.
+// Ctrl+X, C and V go to the widget that has the focus.
+void pass_clipboard_key(const gii_event& event, widget_anchor* root) {
+  constexpr uint32_t control_c = 3, control_v = 22, control_x = 24;
+  if (kind_of(event) != kind::key_press) return;
+  control_clipboard request;
+  switch (event.key.symbol) {
+    case control_x:
+      request.action = control_clipboard::CUT;
+      break;
+    case control_c:
+      request.action = control_clipboard::COPY;
+      break;
+    case control_v:
+      request.action = control_clipboard::PASTE;
+      break;
+    default:
+      return;
+  }
+  ggiWidgetSendControl(root, CONTROL_FIRST, "CLIPBOARD", &request);
+}
+
+// Keys and the pointer concern one window, all else everybody's widgets. True when one took it.
+bool offer_to_widgets(const queued_event& queued, const window* from) {
+  const widget_hold hold;
+  bool taken = false;
+  if (kind_of(queued.event) != kind::other) {
+    const window* const target = from ? from : curwindow;
+    if (!target || !target->root) return false;
+    pass_clipboard_key(queued.event, target->root);
+    taken = target->root->process(queued.event, queued.session);
+  } else {
+    std::vector<widget_anchor*> roots;
+    for (const window* each = windowroot; each; each = each->next) {
+      if (each->root && (!from || each == from)) roots.push_back(each->root);
+    }
+    for (widget_anchor* each : roots) taken |= each->process(queued.event, queued.session);
+  }
+  widgets_run_callbacks();
+  return taken;
+}
+
+// The window stays until a handler closes it; a dialog is cancelled.
 int request_close(window* from) {
   if (!from) from = curwindow;
+  if (from && from->root && from->root->callback) {
+    from->root->fire(WIDGET_ACTIVATE);
+    return 1;
+  }
   view* shown = viewroot;
   while (shown && shown->window != from) shown = shown->next;
   if (!shown) shown = curview;
@@ -255,8 +303,10 @@ int input_process(const queued_event& queued) {
 
   if (event.any.type == evCommand && event.command.code == GII_MODE_REQUEST) {
     request_size(event.command, from);
-  } else if (event.any.type == evLibrary && event.library.code == GII_CLOSE_REQUEST) {
-    return request_close(from);
+    return 0;
   }
-  return 0;
+  if (event.any.type == evLibrary && event.library.code == GII_CLOSE_REQUEST) return request_close(from);
+  command_was_ran = 0;
+  const bool taken = offer_to_widgets({event, queued.session}, from);
+  return taken || command_was_ran;
 }

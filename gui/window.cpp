@@ -8,6 +8,8 @@
 #include "core/global_state.h"
 #include "core/paths.h"
 #include "gui/input_events.h"
+#include "gui/widgets/anchor.h"
+#include "gui/widgets/control.h"
 #include "language/command.h"
 #include "language/input_vars.h"
 #include "platform/ggiwmh.h"
@@ -17,6 +19,7 @@
 
 window* windowroot = nullptr;
 window* curwindow = nullptr;
+window_watchers window_watcher;
 
 namespace {
 
@@ -46,6 +49,25 @@ void run_handlers(resourcelist* list, uint32_t event, std::string text) {
 void place(const window* which) {
   ggiWmhMove(which->visual, which->x + global_config.window_offset_x,
              which->y + global_config.window_offset_y);
+}
+
+// Children before their parents, as the notices for browsers have them.
+void report_painted(const ggi_widget* tree, uint32_t stamp) {
+  if (tree->stamp() != stamp) return;
+  for (const ggi_widget* each : tree->children()) report_painted(each, stamp);
+  if (!tree->name.empty()) window_watcher.widget_painted(tree);
+}
+
+bool redraw(window* which) {
+  if (!which->root || !which->root->wants_pass()) return false;
+  const std::vector<painted_part> parts = which->root->redraw();
+  if (parts.empty()) return false;
+  which->version = which->root->stamp();
+  for (const painted_part& each : parts) {
+    if (window_watcher.painted) window_watcher.painted(which, each.area, each.of_view);
+  }
+  if (window_watcher.widget_painted) report_painted(which->root, which->version);
+  return true;
 }
 
 }  // namespace
@@ -79,6 +101,7 @@ void window_free(window* which) {
 
 int window_destroy(window* which) {
   if (!which) return 1;
+  ggiWidgetDestroy(which->root);  // while there is something to paint on
   if (which->visual) ggiClose(which->visual);
   window** link = &windowroot;
   while (*link && *link != which) link = &(*link)->next;
@@ -127,6 +150,8 @@ int window_resize(window* which, int width, int height) {
   which->width = width;
   which->height = height;
   which->version = eversion_current++;
+  if (which->root) which->root->resize(width, height);
+  if (window_watcher.resized) window_watcher.resized(which);
   if (which->x == window_unplaced && which->y == window_unplaced) {
     ggiWmhGetPos(which->visual, &which->x, &which->y);
   } else {
@@ -181,12 +206,39 @@ window* window_get_modal() {
   return find([](const window* each) { return each->flags & WINDOW_MODAL; });
 }
 
+int window_alloc_visualanchor_if_needed(window* which) {
+  if (which->root) return 0;
+  if (!which->visual) return -1;
+  which->root = new widget_anchor(which->visual);
+  return 1;
+}
+
+ggi_widget* window_find_widget_by_name(const window* which, const char* name) {
+  return ggiWidgetFindByName(which->root, name);
+}
+
+int window_update_vumeters(const char* name, int level) {
+  control_meter meter = {name, level};
+  int count = 0;
+  for (window* each = windowroot; each; each = each->next) {
+    count += ggiWidgetSendControl(each->root, CONTROL_TREE, "X-VUMeterUpdate", &meter);
+  }
+  return count;
+}
+
 int window_all_redraw_widgets() {
-  for_all([](window* each) {
+  int count = 0;
+  for_all([&](window* each) {
     run_handlers(&each->bindings.event, EVENT_PRERENDER, each->name);
-    if (window_exists(each)) run_handlers(&each->bindings.event, EVENT_POSTRENDER, each->name);
+    if (!window_exists(each)) return;
+    count += redraw(each);
+    run_handlers(&each->bindings.event, EVENT_POSTRENDER, each->name);
   });
-  return 0;
+  return count;
+}
+
+int window_redraw_wanted() {
+  return find([](const window* each) { return each->root && each->root->wants_pass(); }) != nullptr;
 }
 
 int window_resize_all() {

@@ -18,6 +18,10 @@ enum window_flags : uint32_t {
   WINDOW_CLOSES = 0x2  // at the end of the frame
 };
 
+class ggi_widget;
+class widget_anchor;
+struct widget_area;
+
 struct window {
   window* next = nullptr;
   char name[32] = "";  // and its title
@@ -27,6 +31,7 @@ struct window {
   int32_t pending_width = -1, pending_height = -1;  // asked for by the user, until handlers were told
   uint32_t version = 0;                             // stamp of the last change of the picture
   uint32_t flags = 0;
+  widget_anchor* root = nullptr;  // of its widgets; made on first need
   binding_lists bindings;
 };
 
@@ -61,7 +66,23 @@ ZT_API window* window_get_current();
 ZT_API window* window_set_current(window* which);
 ZT_API window* window_get_modal();
 
-// The part of the frame that belongs to the windows: their handlers before and after drawing.
+// Makes the root if there is none yet: 0 when there was, 1 when it is new, -1 without a visual.
+ZT_API int window_alloc_visualanchor_if_needed(window* which);
+ZT_API ggi_widget* window_find_widget_by_name(const window* which, const char* name);
+// Sets the level, 0 to 100, of all meters of that name. How many there are.
+ZT_API int window_update_vumeters(const char* name, int level);
+
+// The part of the frame that belongs to the windows: their handlers and, in between, the widgets that
+// changed. In how many windows something was painted.
 ZT_API int window_all_redraw_widgets();
+ZT_API int window_redraw_wanted();  // nonzero when widgets wait for a frame
+
+// What others want to know; each is set by one of them.
+struct window_watchers {
+  void (*resized)(const window* which) = nullptr;
+  void (*painted)(const window* which, const widget_area& part, bool of_view) = nullptr;
+  void (*widget_painted)(const ggi_widget* widget) = nullptr;  // one with a name
+};
+extern window_watchers window_watcher;
 // Tells the Resize handlers which sizes the user asked for; they decide. How many there were.
 ZT_API int window_resize_all();

@@ -11,6 +11,8 @@
 #include "core/bell.h"
 #include "core/log.h"
 #include "core/paths.h"
+#include "gui/widgets/widget.h"
+#include "gui/window.h"
 #include "language/reply.h"
 #include "net/http.h"
 #include "net/server.h"
@@ -97,6 +99,20 @@ int serve_notices(tcp_connection* connection, uint32_t) {
   }
   connection->flags |= CONN_CLOSE;
   return 0;
+}
+
+// What the widgets and windows of the program show goes to the pages that mirror them.
+[[gnu::constructor]] void watch_windows() {
+  window_watcher.resized = [](const window* which) {
+    const std::string size =
+        std::string(which->name) + " " + std::to_string(which->width) + " " + std::to_string(which->height);
+    httpNotify(NOTIFY_WINDOWS, "WinResize", size.c_str());
+  };
+  window_watcher.widget_painted = [](const ggi_widget* widget) {
+    const widget_area& area = widget->area();
+    const std::string place = widget->name + " " + std::to_string(area.x) + " " + std::to_string(area.y);
+    httpNotify(NOTIFY_WIDGETS, "WidgetRedraw", place.c_str());
+  };
 }
 
 }  // namespace
