@@ -31,12 +31,16 @@ int postprocess_lr_field(view* where, renderer* instance, post_pass pass) {
 
 int postprocess_lr_view(view* where, post_pass pass) { return run_pass(where, nullptr, where->fields, pass); }
 
+// Coarse pictures are not worth the time; those that follow them get the improvements.
+
 void postprocess_generic_view(view* where) {
+  if (where->changed & VIEW_WAITS_FOR_FULL) return;
   if (where->postflags & POST_MEDIAN) postprocess_lr_view(where, postprocess_median);
   if (where->postflags & POST_ALIAS) postprocess_lr_view(where, postprocess_alias);
 }
 
 void postprocess_generic_renderer(view* where, renderer* instance) {
+  if (instance->changed & RENDERER_OWES_FULL) return;
   if (instance->postflags & POST_MEDIAN) postprocess_lr_field(where, instance, postprocess_median);
   if (instance->postflags & POST_ALIAS) postprocess_lr_field(where, instance, postprocess_alias);
 }

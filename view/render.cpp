@@ -74,27 +74,31 @@ bool shows_changed_volume(const renderer& instance) {
 
 // ---- One renderer instance ----
 
-void draw(view* where, renderer* instance, int quality) {
+// Gives the seconds that drawing took without what follows it.
+double draw(view* where, renderer* instance, int quality) {
   instance->changed &= ~RENDERER_OWES_FULL;
   instance->vobject = nullptr;
+  const double start = timerSecsSinceStart();
+  double seconds = 0;
   // What goes wrong counts as drawn: the next frame would fail in the same way.
   try {
     const renderer_type* const type = instance->type;
     if (type && type->renderframe) type->renderframe(where, instance, quality);
+    seconds = timerSecsSinceStart() - start;
+    if (quality == RENDER_PREVIEW) instance->changed |= RENDERER_OWES_FULL;
     if (type && type->postprocess) type->postprocess(where, instance);
   } catch (const std::exception& problem) {
     debug_printf(LOG_SYS_RENDERER, LOG_SEV_ERROR, "%s/%s: %s\n", where->name, instance->name, problem.what());
   }
   where->changed |= VIEW_MERGE;
   instance->changed &= ~RENDERER_CHANGED;
-  if (quality == RENDER_PREVIEW || instance->changed & RENDERER_OWES_FULL) {
-    global_state.pending_work |= PENDING_FULL_RENDER;
-    instance->changed |= RENDERER_OWES_FULL;
-  }
+  if (quality == RENDER_PREVIEW) instance->changed |= RENDERER_OWES_FULL;
+  if (instance->changed & RENDERER_OWES_FULL) global_state.pending_work |= PENDING_FULL_RENDER;
+  return seconds;
 }
 
 // With the handlers of its type and its own. False when one of them ended the instance.
-bool draw_with_handlers(view* where, renderer* instance, int quality) {
+bool draw_with_handlers(view* where, renderer* instance, int quality, double* seconds) {
   const std::string name = instance->name;
   renderer_type* const type = instance->type;
   const auto handle_type = [&](command_event event) {
@@ -106,7 +110,7 @@ bool draw_with_handlers(view* where, renderer* instance, int quality) {
     return is_shown(where, instance);
   };
   if (!handle_type(EVENT_PRERENDER) || !handle_own(EVENT_PRERENDER)) return false;
-  draw(where, instance, quality);
+  *seconds += draw(where, instance, quality);
   return handle_own(EVENT_POSTRENDER) && handle_type(EVENT_POSTRENDER);
 }
 
@@ -118,8 +122,9 @@ int choose_quality(const view& where) {
 
 // ---- One view ----
 
-// Makes previews coarser or finer, so that the next one should take as long as it may. Time goes with the
-// rays, hence with the product of both factors. Small steps, since one slow frame may be an accident.
+// Makes previews coarser or finer, so that drawing the next one should take as long as it may. The time goes
+// with the pixels, hence with the product of both factors; handlers and merging take theirs in any case.
+// Small steps, since one slow frame may be an accident.
 void adapt_previews(view* where, double seconds) {
   constexpr int coarsest = 16, most_steps = 2;
   constexpr double slow = 1.1, quick = 0.4;  // times the wanted duration
@@ -156,11 +161,11 @@ void paint_trail(const view& where) {
 void view_render_view(view* where) {
   view_check_settings(where);
   const int quality = choose_quality(*where);
-  const bool in_a_hurry = !(where->changed & (VIEW_FULL_RENDER | VIEW_BEST_RENDER));
   where->changed &= ~(VIEW_FULL_RENDER | VIEW_WAITS_FOR_FULL | VIEW_BEST_RENDER);
   const double start = timerSecsSinceStart();
   const std::string name = where->name;
   bool rendered = false;
+  double drawing_seconds = 0;
   for (renderer* const instance : all_instances(where)) {
     if (!is_shown(where, instance) || instance->flags & RENDERER_DISABLE) continue;
     if (shows_changed_volume(*instance)) instance->changed |= RENDERER_CHANGED;
@@ -169,16 +174,19 @@ void view_render_view(view* where) {
     }
     if (instance->changed & RENDERER_CHANGED) {
       if (!std::exchange(rendered, true)) run_handlers(&where->bindings.event, EVENT_PRERENDER, name);
-      if (!is_shown(where, instance) || !draw_with_handlers(where, instance, quality)) continue;
+      if (!is_shown(where, instance) || !draw_with_handlers(where, instance, quality, &drawing_seconds)) {
+        continue;
+      }
     }
     if (instance->changed & RENDERER_OWES_FULL) where->changed |= VIEW_WAITS_FOR_FULL;
   }
   if (rendered && view_exists(where)) run_handlers(&where->bindings.event, EVENT_POSTRENDER, name);
   if (!view_exists(where)) return;
   zt_strncpy(where->InstanceOID, oid_get_new_instance_id(), sizeof where->InstanceOID);
-  const double seconds = timerSecsSinceStart() - start;
-  keep_frametime(seconds, &where->frametime, &where->lastframetime);
-  if (rendered && in_a_hurry && where->viewflags & VIEW_DYNFASTRENDER) adapt_previews(where, seconds);
+  keep_frametime(timerSecsSinceStart() - start, &where->frametime, &where->lastframetime);
+  if (rendered && quality == RENDER_PREVIEW && where->viewflags & VIEW_DYNFASTRENDER) {
+    adapt_previews(where, drawing_seconds);
+  }
 }
 
 // ---- All views ----

@@ -163,6 +163,29 @@ TEST_CASE("previews become as coarse as the wanted rate needs") {
   global_config.fastrender_rate = usual;
 }
 
+TEST_CASE("filters wait for the full picture") {
+  frame_view where(1);
+  where.type.renderframe = [](view* seen, renderer* instance, int) {
+    draw_random_patches({instance->fields, "RB right"}, {instance->fields, "RV right"}, 5);
+    seen->changed |= VIEW_MERGE;
+  };
+  where.type.postprocess = postprocess_generic_renderer;
+  where.fastrender_x = 1;
+  where.layer(0).postflags = POST_MEDIAN | POST_ALIAS;
+  where.postflags = POST_ALIAS;
+  const auto picture_of_frame = [&] {
+    where.frame();
+    return contents(where.pixels());
+  };
+  const std::vector<rpix> preview = picture_of_frame();
+  where.layer(0).postflags = where.postflags = 0;
+  where.changed = VIEW_RERENDER;
+  CHECK(picture_of_frame() == preview);
+  where.layer(0).postflags = POST_ALIAS;
+  where.changed = VIEW_RERENDER | VIEW_FULL_RENDER;
+  CHECK(picture_of_frame() != preview);
+}
+
 TEST_CASE("a renderer may take several passes; one that fails is not asked again") {
   frame_view where(1);
   where.type.renderframe = [](view*, renderer* instance, int) {

@@ -10,29 +10,13 @@ static constexpr double seconds_between_looks = 0.02;
 
 static std::atomic_ref<int> input_events() { return std::atomic_ref(global_state.input_events); }
 
-// By how long frames took: the steps of previews grow with x first and shrink with y first.
-static void adjust_previews(view* where) {
-  constexpr int finest = 1, coarsest = 16;
-  const double load = global_config.fastrender_rate * global_state.lastframetime;
-  int &x = where->fastrender_x, &y = where->fastrender_y;
-  if (load > 1.1) {
-    int& step = x == y ? x : y;
-    if (step < coarsest) ++step;
-  } else if (load < 0.4) {
-    int& step = x == y ? y : x;
-    if (step > finest) --step;
-  }
-}
-
-frame_pace::frame_pace(view* where, int quality, bool shows_progress)
+frame_pace::frame_pace(const view* where, int quality, bool shows_progress)
     : where_(*where),
       quality_(quality),
       shows_progress_(shows_progress),
       start_(timerSecsSinceStart()),
       next_look_(start_ + seconds_between_looks) {
-  if (!(where->viewflags & VIEW_DYNFASTRENDER)) return;
-  adjust_previews(where);
-  input_events() = 0;
+  if (where->viewflags & VIEW_DYNFASTRENDER) input_events() = 0;
 }
 
 frame_pace::~frame_pace() {

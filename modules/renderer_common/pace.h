@@ -1,7 +1,7 @@
 // Keeps frames quick enough to work with, and shows how far slow ones are.
 //
-// With the flag DynFastRender a view's previews get coarser while its frames are slow, and a frame that takes
-// too long while the user acts goes on in coarse steps.
+// In a view with the flag DynFastRender a frame that takes too long while the user acts goes on in coarse
+// steps.
 #pragma once
 
 #include <atomic>
@@ -12,7 +12,7 @@ class frame_pace {
  public:
   static constexpr int coarse_step = 6;  // pixels
 
-  frame_pace(view* where, int quality, bool shows_progress);
+  frame_pace(const view* where, int quality, bool shows_progress);
   ~frame_pace();
   frame_pace(const frame_pace&) = delete;
   frame_pace& operator=(const frame_pace&) = delete;

@@ -483,26 +483,6 @@ TEST_CASE_FIXTURE(tagged_world, "previews repeat the pixels that they leave out"
   CHECK(draw(RENDER_NORMAL) == full);
 }
 
-TEST_CASE_FIXTURE(tagged_world, "previews get coarser while frames are slow") {
-  const struct {
-    double load;
-    int x, y, next_x, next_y;
-  } cases[] = {{2, 3, 3, 4, 3},   {2, 4, 3, 4, 4},   {2, 16, 16, 16, 16}, {0.3, 4, 4, 4, 3},
-               {0.3, 4, 3, 3, 3}, {0.3, 1, 1, 1, 1}, {0.7, 5, 5, 5, 5}};
-  where->viewflags = VIEW_DYNFASTRENDER;
-  for (const auto& c : cases) {
-    CAPTURE(c.load);
-    CAPTURE(c.x);
-    where->fastrender_x = c.x;
-    where->fastrender_y = c.y;
-    global_state.lastframetime = c.load / global_config.fastrender_rate;
-    instance->type->renderframe(where, instance, RENDER_PREVIEW);
-    CHECK(where->fastrender_x == c.next_x);
-    CHECK(where->fastrender_y == c.next_y);
-  }
-  global_state.lastframetime = 0;
-}
-
 TEST_CASE_FIXTURE(tagged_world, "rays leap to where surfaces can be") {
   const auto run = [&](const char* args) { return run_command(instance->type, "CLASS_MAKEDIST", args); };
   CHECK(run("") == "501 Usage: CLASS_MAKEDIST accel\n");
