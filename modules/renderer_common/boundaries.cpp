@@ -57,11 +57,11 @@ class opacity_map {
         }
       }
     }
-    // Beyond the ends nothing differs.
-    const int rest = block_.depth.width % word_bits;
-    if (rest != 0) all[words_ - 1] |= ~uint64_t{0} << rest;
+    // Beyond the volume nothing is opaque, so that what it cuts off has a boundary there.
+    const bool at_face = y == 0 || z == 0 || y == block_.depth.height - 1 || z == block_.depth.depth - 1;
+    if (at_face) std::fill_n(all, words_, 0);
     some[-1] = some[words_] = 0;
-    all[-1] = all[words_] = ~uint64_t{0};
+    all[-1] = all[words_] = 0;
   }
 
   static void mark(std::span<uint8_t> depth, const uint64_t* some, const uint64_t* all) {

@@ -491,14 +491,16 @@ TEST_CASE_FIXTURE(tagged_world, "rays leap to where surfaces can be") {
   const auto norm = volume_block<uint16_t>(volume, "Norm");
   const auto density = volume_block<uint8_t>(volume, "Class"), depth = volume_block<uint8_t>(volume, "Depth");
   const auto opaque = [&](int x, int y, int z) {
-    const int row = volume->classmap[norm(x, y, z) >> 12];
-    return instance->clut[512 * row + clut2d_get(instance)[density(x, y, z)]].a > 0x8000;
+    if (x < 0 || y < 0 || z < 0 || x >= depth.width || y >= depth.height || z >= depth.depth) return false;
+    const int tag = norm(x, y, z) >> 12, row = volume->classmap[tag];
+    return instance->classes[tag].opacity != 0 &&
+           instance->clut[512 * row + clut2d_get(instance)[density(x, y, z)]].a > 0x8000;
   };
   std::vector<uint8_t> expected(depth.size(), 1);
   const auto each_near = [&](int x, int y, int z, auto&& body) {
-    for (int k = std::max(z - 1, 0); k <= std::min(z + 1, depth.depth - 1); ++k) {
-      for (int j = std::max(y - 1, 0); j <= std::min(y + 1, depth.height - 1); ++j) {
-        for (int i = std::max(x - 1, 0); i <= std::min(x + 1, depth.width - 1); ++i) body(i, j, k);
+    for (int k = z - 1; k <= z + 1; ++k) {
+      for (int j = y - 1; j <= y + 1; ++j) {
+        for (int i = x - 1; i <= x + 1; ++i) body(i, j, k);
       }
     }
   };
@@ -515,6 +517,17 @@ TEST_CASE_FIXTURE(tagged_world, "rays leap to where surfaces can be") {
   }
   CHECK(wrong == 0);
   CHECK((near > 100 && near < depth.size()));
+
+  // Where all is opaque, only the volume's faces can be seen.
+  for (int i = 0; i < 512 * 512; ++i) instance->clut[i].a = 0xffff;
+  for (clut_class& record : instance->classes) record.opacity = 0xffff;
+  run("1");
+  each_position(volume->size, [&](const ef_vector& p) {
+    int inside = 99;
+    for (int i = 0; i < 3; ++i) inside = std::min({inside, p[i], volume->size[i] - 1 - p[i]});
+    wrong += depth(p[0], p[1], p[2]) != std::max(inside - 1, 0);
+  });
+  CHECK(wrong == 0);
   CHECK(run("0") == "301 O.K.\n");
   CHECK(std::all_of(depth.data, depth.data + depth.size(), [](uint8_t d) { return d == 0; }));
 }

@@ -55,8 +55,9 @@ opacity_test class_opacity(renderer* instance, const voxelfield& volume) {
   for (int tag = 0; tag < 16; ++tag) {
     const size_t row = volume.classmap[tag] + half;
     const clut_color* const colors = &instance->clut[512 * row];
+    const bool shown = instance->classes[tag].opacity != 0;
     for (int density = 0; density < 256; ++density) {
-      opaque[tag][density] = columns && colors[columns[density]].a > surface_alpha;
+      opaque[tag][density] = shown && columns && colors[columns[density]].a > surface_alpha;
     }
   }
   return [opaque](const voxel_block& block, size_t row, uint64_t* bits) {
