@@ -4,12 +4,15 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <span>
+#include <string>
 #include <string_view>
 
 #include "core/identifiers.h"
 #include "core/log.h"
 #include "core/numbers.h"
 #include "language/functions.h"
+#include "language/var_fields.h"
 #include "language/var_storage.h"
 
 const char* const var_type_names[] = {"void",   "link",  "int",      "double",   "string",
@@ -170,8 +173,32 @@ varentry* var_var_add_ef_vector_toscope_byref(var_scope* scope, const char* name
 
 // ---- Changing ----
 
+// Where in a scope a variable lies, such as "view.Main.zoom"; empty when it is not there.
+static std::string path_in(const var_scope& scope, const varentry& entry, int depth = 0) {
+  constexpr int deepest = 8;
+  if (&scope == entry.scope) return entry.name;
+  for (const varentry* const each : std::span(scope.entries, scope.count)) {
+    if (depth == deepest || (each->type != VAR_STRUCT && each->type != VAR_ARRAY) || !each->value) continue;
+    const std::string path = path_in(*each->as_scope(), entry, depth + 1);
+    if (!path.empty()) return std::string(each->name) + "." + path;
+  }
+  return {};
+}
+
+// Assignments give no error, so the log has to say why nothing changed.
 static bool refused(varentry* entry, const void* incoming) {
-  return entry->check && entry->check(entry, incoming) != 0;
+  if (!entry->check || entry->check(entry, incoming) == 0) return false;
+  std::string path = rootscope ? path_in(*rootscope, *entry) : "";
+  if (path.empty()) path = entry->name;
+  if (entry->check == var_within_range) {
+    const auto [minimum, maximum] = entry->local.range;
+    debug_printf(LOG_SYS_VARS, LOG_SEV_WARNING, "%s keeps its value: it takes %g to %g.\n", path.c_str(),
+                 minimum, maximum);
+  } else {
+    debug_printf(LOG_SYS_VARS, LOG_SEV_WARNING, "%s keeps its value: it does not take the new one.\n",
+                 path.c_str());
+  }
+  return true;
 }
 
 void (*varentry_changed)(varentry*);
