@@ -5,9 +5,11 @@
 #include <netinet/tcp.h>
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <cstdio>
 #include <memory>
+#include <mutex>
 #include <optional>
 
 #include "core/bell.h"
@@ -27,7 +29,6 @@ namespace {
 
 constexpr int highest_level = 14;
 constexpr int checksum_block = 256;  // pixels
-constexpr int not_modified = 304;    // a status code like the others here
 
 // ---- What is asked for ----
 
@@ -116,7 +117,7 @@ int find_block(const view& from, uint32_t checksum, area* part) {
   return 0;
 }
 
-int copy_view(const picture_address& address, std::optional<uint32_t> seen, snapshot* copy) {
+int copy_view(const picture_address& address, snapshot* copy) {
   const view* const from = view_find_view_by_name(address.name.c_str());
   if (!from) return 404;
   area part = address.part;
@@ -129,7 +130,6 @@ int copy_view(const picture_address& address, std::optional<uint32_t> seen, snap
   // Until the frame after a change of size the picture is a good one of the old size.
   const bool right_size = pixels.has_size(from->width, from->height) || from->changed & VIEW_WINDOW_RESIZED;
   if (!pixels || !right_size) return 500;
-  if (buffer->version == seen) return not_modified;
   copy->version = buffer->version;
   copy->coarseness = 1;
   if (from->changed & VIEW_WAITS_FOR_FULL) copy->coarseness = from->fastrender_x ? from->fastrender_x : 2;
@@ -144,10 +144,9 @@ int copy_view(const picture_address& address, std::optional<uint32_t> seen, snap
                    });
 }
 
-int copy_window(const picture_address& address, std::optional<uint32_t> seen, snapshot* copy) {
+int copy_window(const picture_address& address, snapshot* copy) {
   const window* const from = window_find_by_name(address.name.c_str());
   if (!from || !from->visual) return 404;
-  if (from->version == seen) return not_modified;
   copy->version = from->version;
   copy->coarseness = global_state.pending_work & PENDING_FULL_RENDER ? 2 : 1;
   std::vector<ggi_pixel> row(from->width);
@@ -162,10 +161,21 @@ int copy_window(const picture_address& address, std::optional<uint32_t> seen, sn
                    });
 }
 
-// Copies the picture, unless it is still the one with the stamp `seen`.
-int take_snapshot(const picture_address& address, std::optional<uint32_t> seen, snapshot* copy) {
+int take_snapshot(const picture_address& address, snapshot* copy) {
   const command_guard guard(command_lock());
-  return address.of_window ? copy_window(address, seen, copy) : copy_view(address, seen, copy);
+  return address.of_window ? copy_window(address, copy) : copy_view(address, copy);
+}
+
+// The stamp of the picture that a snapshot would take; none without a picture. Under the command lock.
+std::optional<uint32_t> version_of(const picture_address& address) {
+  if (address.of_window) {
+    const window* const from = window_find_by_name(address.name.c_str());
+    return from ? std::optional(from->version) : std::nullopt;
+  }
+  const view* const from = view_find_view_by_name(address.name.c_str());
+  extrafield* fields = from ? from->fields : nullptr;
+  const extrafield* const buffer = extrafield_get_byname(&fields, "RB right");
+  return buffer ? std::optional(buffer->version) : std::nullopt;
 }
 
 // ---- How it is sent ----
@@ -236,29 +246,69 @@ void write_header(tcp_connection* connection, const picture_format& format) {
                                                        : "Transfer-Encoding: chunked\r\n\r\n");
 }
 
+// The next part of a stream. All who watch a picture in the same quality share it: the first one copies and
+// encodes it, the others wait for that.
+class stream_part {
+ public:
+  // Under the command lock. Null when there is no picture.
+  static std::shared_ptr<stream_part> find(const picture_address& address, uint32_t version, int quality,
+                                           int smoothing) {
+    static std::array<std::shared_ptr<stream_part>, 8> recent;
+    static size_t next = 0;
+    for (const auto& each : recent) {
+      if (each && each->from_.version == version && each->quality_ == quality &&
+          each->smoothing_ == smoothing) {
+        return each;
+      }
+    }
+    auto made = std::make_shared<stream_part>(quality, smoothing);
+    if (take_snapshot(address, &made->from_) != 0) return nullptr;
+    return recent[next++ % recent.size()] = std::move(made);
+  }
+  stream_part(int quality, int smoothing) : quality_(quality), smoothing_(smoothing) {}
+
+  // Empty when the encoder gives up.
+  const std::string& text() {
+    std::call_once(once_, [this] {
+      const bool coarse = from_.coarseness > 1;
+      const int quality = coarse ? std::max(quality_ / from_.coarseness, 10) : quality_;
+      const int smoothing = coarse ? (smoothing_ + 100) / 2 : smoothing_;
+      text_ = part_header;
+      const bool good = encode_jpeg(from_.picture, quality, smoothing, &text_);
+      from_.picture = {};
+      text_ = good ? text_ + std::string(boundary) : "";
+    });
+    return text_;
+  }
+
+ private:
+  snapshot from_;  // no two pictures have the same version
+  const int quality_, smoothing_;
+  std::once_flag once_;
+  std::string text_;
+};
+
 // A stream, whose first frame is on its way.
 struct picture_stream : connection_role {
   picture_address address;
   int quality = 0, smoothing = 0;
-  snapshot last;
-  std::string encoded;
+  uint32_t version = 0;  // of the last picture
 };
 
 // Sends the picture if it is a new one. False when the stream ends.
 bool send_next(tcp_connection* connection, picture_stream* stream) {
-  snapshot& now = stream->last;
-  const int code = take_snapshot(stream->address, now.version, &now);
-  if (code == not_modified) return true;
-  if (code) return false;
-  int quality = stream->quality, smoothing = stream->smoothing;
-  if (now.coarseness > 1) {
-    quality = std::max(quality / now.coarseness, 10);
-    smoothing = (smoothing + 100) / 2;
+  std::shared_ptr<stream_part> part;
+  {
+    const command_guard guard(command_lock());
+    const std::optional<uint32_t> version = version_of(stream->address);
+    if (version == stream->version) return true;
+    if (version) part = stream_part::find(stream->address, *version, stream->quality, stream->smoothing);
+    if (!part) return false;
+    stream->version = *version;
   }
-  stream->encoded.assign(part_header);
-  if (!encode_jpeg(now.picture, quality, smoothing, &stream->encoded)) return false;
-  stream->encoded += boundary;
-  tcp_write(connection, stream->encoded);
+  const std::string& text = part->text();
+  if (text.empty()) return false;
+  tcp_write(connection, text);
   return tcp_flush(connection);
 }
 
@@ -274,7 +324,7 @@ int serve_stream(tcp_connection* connection, uint32_t) {
 }
 
 void start_stream(tcp_connection* connection, picture_address address, const picture_format& format,
-                  snapshot copy) {
+                  uint32_t version) {
   // Frames that wait in the kernel would only grow old there.
   const int most_waiting = 1 << 14;
   setsockopt(connection->socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_waiting, sizeof most_waiting);
@@ -284,7 +334,7 @@ void start_stream(tcp_connection* connection, picture_address address, const pic
   stream->address.checksum.reset();
   stream->quality = format.quality;
   stream->smoothing = format.smoothing;
-  stream->last = std::move(copy);
+  stream->version = version;
   connection->role = std::move(stream);
   connection->handler = serve_stream;
   connection->type = CONN_STREAM;
@@ -298,7 +348,7 @@ int answer(tcp_connection* connection, const http_request& request, picture_addr
   if (!read_address(rest, &address)) return 404;
   wait_for_due_frame();
   snapshot copy;
-  if (const int code = take_snapshot(address, {}, &copy)) return code;
+  if (const int code = take_snapshot(address, &copy)) return code;
 
   std::string picture;
   const bool has_body = request.method != HTTP_HEAD;
@@ -318,7 +368,7 @@ int answer(tcp_connection* connection, const http_request& request, picture_addr
   if (format.how == sending::chunked) tcp_write(connection, "\r\n0\r\n\r\n");
   if (format.how == sending::stream) {
     tcp_write(connection, boundary);
-    start_stream(connection, std::move(address), format, std::move(copy));
+    start_stream(connection, std::move(address), format, copy.version);
   }
   return 0;
 }
