@@ -137,5 +137,6 @@ int tcp_cmd_caption(cmdentry* row, cmd_context* context, char* args) {
   view* const where = call.current_view();
   if (call.answered()) return 0;
   zt_strncpy(where->caption, text->c_str(), sizeof where->caption);
+  where->changed |= VIEW_MERGE;
   return call.ok();
 }

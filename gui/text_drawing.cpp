@@ -8,7 +8,7 @@
 #include "core/global_state.h"
 #include "gui/font.h"
 #include "images/colorframe.h"
-#include "view/view.h"
+#include "view/render.h"
 
 namespace {
 
@@ -144,8 +144,11 @@ int show_caption(view* where, const char* text) {
                                  -static_cast<int>(line.size()), -8 * count / 5 + 2 * i, in_front_of_all,
                                  line.c_str(), &color, &outline, &color, &outline);
   }
+  extrafield_changed(buffer);
   return result;
 }
+
+[[gnu::constructor]] static void draw_captions_of_views() { view_draw_caption = show_caption; }
 
 void font_draw_colorframe(const font_glyphs* glyphs, const font_glyphs* spacing, ggi_colorframe* frame, int x,
                           int y, const char* text, const ggi_color* color) {

@@ -204,6 +204,15 @@ void move_tiles(view* where, renderer* instance) {
 
 }  // namespace
 
+int (*view_draw_caption)(view* where, const char* text) = nullptr;
+
+// Previews show it, too; it goes with the first change after that.
+static void show_own_caption(view* where) {
+  if (!*where->caption || !view_draw_caption) return;
+  view_draw_caption(where, where->caption);
+  if (!(where->changed & VIEW_WAITS_FOR_FULL)) *where->caption = '\0';
+}
+
 void view_merge_renderers(view* where) {
   view_resize_rasterbufs_if_needed(where);
   for (const renderer_node* node = where->renderers; node; node = node->next) {
@@ -232,6 +241,7 @@ void view_merge_renderers(view* where) {
   const bool drawn = !right.layers.empty() && current && current->type;
   if (drawn && current->type->drawoverlay) current->type->drawoverlay(where, current);
   postprocess_generic_view(where);
+  show_own_caption(where);
   where->changed |= VIEW_REDISPLAY;
 }
 

@@ -22,6 +22,8 @@ ZT_API rendervoxfield* find_rvox_base_by_number(view* where, int n);
 ZT_API rendervoxfield* find_rvox_base_by_vobject(view* where, const void* vobject);
 
 ZT_API void view_merge_renderers(view* where);
+// Writes a text into the merged picture of a view.
+extern int (*view_draw_caption)(view* where, const char* text);
 // The voxel behind a pixel that lies at that depth, and the volume object that it belongs to.
 ZT_API const rvox* find_rvox(view* where, int x, int y, int depth, void** vobject);
 // What the view itself shows there; null outside.

@@ -6,7 +6,7 @@
 
 static const renderer fresh;
 
-static constexpr int32_t strongest = 1 << 20;  // of light and opacity; renderers multiply them by up to 1024
+static constexpr int32_t strongest = 1 << 20;  // opacity; renderers multiply it by up to 1024
 
 static const setting rows[] = {
     {fresh.type, SETTING_COPIED},
@@ -14,7 +14,7 @@ static const setting rows[] = {
     {"finestep", fresh.finestep, SETTING_RESET | SETTING_COPIED | SETTING_DRAWN, 0, 1000},
     {"flags", fresh.flags, SETTING_RESET | SETTING_COPIED | SETTING_DRAWN},
     {"lightmode", fresh.lightmode, SETTING_RESET | SETTING_COPIED | SETTING_DRAWN, 0, 9},
-    {"light", fresh.light, SETTING_RESET | SETTING_COPIED | SETTING_DRAWN, -strongest, strongest},
+    {"light", fresh.light, SETTING_RESET | SETTING_COPIED | SETTING_DRAWN},
     {"opacity", fresh.opacity, SETTING_RESET | SETTING_COPIED | SETTING_DRAWN, -strongest, strongest},
     {"changed", fresh.changed, 0},
     {"frontcut", fresh.frontcut, SETTING_RESET | SETTING_COPIED | SETTING_DRAWN},

@@ -54,14 +54,11 @@ int view_clone_initial(view* target, const view* source) {
 }
 
 void view_check_settings(view* where) {
+  constexpr int most_pixels = 64'000'000;  // each takes some hundred bytes
   view_settings.restrain(where);
+  where->height = std::min(where->height, most_pixels / where->width);
   for (const renderer_node* node = where->renderers; node; node = node->next) {
-    renderer* const instance = node->instance;
-    renderer_settings.restrain(instance);
-    const char* const* const modes = instance->type ? instance->type->modenames : nullptr;
-    for (int i = 0; modes && i <= instance->rendermodenum; ++i) {
-      if (!modes[i]) instance->rendermodenum = 0;  // a mode of another type
-    }
+    renderer_settings.restrain(node->instance);
   }
 }
 

@@ -165,6 +165,7 @@ static constexpr struct {
 int view_resize_all() {
   for (view* each = viewroot; each; each = each->next) {
     if (!(each->changed & VIEW_WINDOW_RESIZED)) continue;
+    view_check_settings(each);
     for (const auto& buffer : buffers) {
       if (extrafield* const field = extrafield_get_byname(&each->fields, buffer.name)) {
         buffer.resize(field, each->width, each->height);

@@ -204,13 +204,11 @@ TEST_CASE("what gets past the variables is brought back") {
   main.mosaic_y = -3;
   main.colorize = 1 << 30;
   main.camera.pos.y = INFINITY;
-  main.current_renderer->rendermodenum = 5;  // the type has one mode
   view_check_settings(&main);
   CHECK(main.zoom == 45);
   CHECK(main.mosaic_y == 1);
   CHECK(main.colorize == 255);
   CHECK(main.camera.pos.y == 0);
-  CHECK(main.current_renderer->rendermodenum == 0);
 }
 
 TEST_CASE("a view can be renamed by its variable") {

@@ -57,8 +57,7 @@ class Stream:
 
 
 def resize(line, width, height):
-    view = "$root.view.Main"
-    return line.command(f"CECHO ${{{view}.size.x={width}, {view}.size.y={height}, {view}.changed|=66}}")
+    return line.command(f"CECHO ${{$root.view.Main.size.x={width}, $root.view.Main.size.y={height}}}")
 
 
 def png_size(data):
@@ -89,6 +88,11 @@ def follow(server, owner):
         while stream.frame() != (width, height):
             pass
     check(stream.silent(), "nothing is sent while nothing changes")
+    for command in ("ECHO", "CAPTION"):
+        line.command(command + " What a nice picture")
+        stream.frame()
+        while not stream.silent():
+            stream.frame()
     stream.socket.close()
 
     # A picture shows what earlier commands asked for, without a pause.
