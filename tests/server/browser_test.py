@@ -31,15 +31,18 @@ def wait_for_other(browser, before):
     raise AssertionError(f"the picture stays the same; {browser.problems}")
 
 
-def look(browser, server):
+def log_in(browser, server):
     session = re.match("300 ([0-9a-f]{32}) ", server.line().reply("SESSION_SHOW"))[1]
+    browser.open(f"http://127.0.0.1:{server.port}/wizards/?session{server.port:05d}={session}")
+    browser.wait_for("document.querySelector('h1')?.textContent === 'Head'")
+
+
+def look(browser, server):
     address = f"http://127.0.0.1:{server.port}"
     browser.open(address + "/")
     browser.wait_for("document.querySelector('#stranger') && !document.querySelector('#stranger').hidden")
     browser.problems.clear()  # that a stranger was refused
-    browser.open(f"{address}/wizards/?session{server.port:05d}={session}")
-    browser.wait_for("document.querySelector('h1')?.textContent === 'Head'")
-
+    log_in(browser, server)
     picture = wait_for_other(browser, [0] * 4096)
     browser.drag((400, 300), (600, 320))
     picture = wait_for_other(browser, picture)
@@ -60,9 +63,37 @@ def look(browser, server):
     check(not browser.problems, browser.problems)
 
 
+def share(browser, server):
+    """The picture fits the window that somebody uses; the page shows what others load."""
+    line = server.line()
+
+    def wait_for_shape(page):
+        width, height = page.run("[innerWidth, document.querySelector('canvas').clientHeight]")
+        size = "${$root.view.Main.size.x * 1000 / $root.view.Main.size.y}"
+        for _ in range(100):
+            if line.command(f"CECHO {size}") == [f"303 O.K. {width * 1000 // height}"]:
+                return
+            page.run("new Promise(done => setTimeout(done, 100))")
+        raise AssertionError(f"never {width} x {height}: {line.command('CECHO ' + size)}")
+
+    with Browser(500, 700) as narrow:
+        log_in(narrow, server)
+        wait_for_shape(narrow)
+        browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=1, y=690)
+        browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=400, y=300)
+        wait_for_shape(browser)
+
+    browser.run("{const cut = document.querySelector('#cut'); cut.value = 0.9; cut.dispatchEvent(new Event('input'))}")
+    line.command('LOAD ${$root.func.file.getfilepath(, "samples/head.3d32.gz")}')
+    browser.wait_for("document.querySelector('h1').textContent === 'head.3d32.gz'")
+    browser.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
+    browser.wait_for("document.querySelector('#cut').value === '0'")
+
+
 def main():
     with Server(sys.argv[1], sample=True) as server, Browser(1000, 700) as browser:
         look(browser, server)
+        share(browser, server)
 
 
 if __name__ == "__main__":

@@ -39,7 +39,8 @@ async function show(blob) {
   page.notice.hidden = true;
 }
 
-// Streams send what is small. Once nothing moves any more, the exact picture takes the place of the last one.
+// Streams send what is small. Once nothing moves any more, the exact picture takes the place of the last one, and
+// the page looks whether it was somebody else who changed things.
 function refineLater() {
   clearTimeout(refining);
   refining = setTimeout(async () => {
@@ -47,6 +48,7 @@ function refineLater() {
     const reply = await fetch(view.address("PNG/1"), {cache: "no-store"}).catch(() => null);
     const blob = reply?.ok && await reply.blob();
     if (blob && pictures === before) show(blob);
+    await follow();
   }, 700);
 }
 
@@ -167,11 +169,19 @@ function describe(state) {
   return `${state.size.join(" × ")} voxels of ${cubes ? sizes[0] : sizes.join(" × ")} ${state.unit}`;
 }
 
+// Other pages may have given the view their own size.
+async function claim() {
+  await refresh();
+  followSize();
+}
+
 // Commands, scripts and other people may have changed anything.
 async function refresh() {
   const before = view.changes;
   const state = await view.state();
   if (!state) return location.reload();
+  size = `${state.width} ${state.height}`;
+  aspect = state.width / state.height;
   if (view.changes !== before) return;  // the hand was faster
   shownVolume = state.volume;
   main.querySelector("h1").textContent = shownVolume || "No volume";
@@ -192,15 +202,14 @@ async function refresh() {
   const [cut] = state.cut;
   page.cut.value = cut ? (cut - camera.distance + radius) / (2 * radius) : 0;
   paintCut(Number(page.cut.value));
-  aspect = state.width[0] / state.height[0];
   // A new view stands as far from the volume as that is deep, which seldom suits the window.
   if (Math.abs(camera.distance - Math.hypot(...edges[1])) < 0.01 * radius) fit();
 }
 
-async function afterCommand() {
-  const [volume] = await evaluate("$root.vol.current.name") ?? [];
-  if (volume !== shownVolume) await run(["! generic/view/present"]);
-  await refresh();
+// A volume that is new, whoever loaded or chose it, is shown as suits it.
+async function follow() {
+  await run(["! generic/view/follow"]).catch(() => {});
+  await refresh().catch(() => {});
 }
 
 // ---- Start ----
@@ -222,7 +231,8 @@ async function start() {
   view.set({viewflags: `${view.path}.viewflags | ${adaptive}`, "fastrender.x": 2, "fastrender.y": 2});
   listen(canvas, gestures);
   canvas.addEventListener("pointerup", () => page.tips.classList.add("known"), {once: true});
-  canvas.addEventListener("pointerenter", refresh);
+  canvas.addEventListener("pointerenter", claim);
+  addEventListener("focus", claim);
   new ResizeObserver(followSize).observe(canvas);
   watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
 
@@ -232,7 +242,7 @@ async function start() {
   for (const slider of [black, white]) {
     slider.addEventListener("input", () => setWindow(Number(black.value), Number(white.value)));
   }
-  openConsole(afterCommand);
+  openConsole(follow);
   canvas.focus();
 }
 
