@@ -111,7 +111,8 @@ int tcp_cmd_spawn_bgtask(cmdentry* row, cmd_context* context, char* args) {
   const char* command_line = call.rest();
   if (!command_line) return call.usage();
   child_process task;
-  if (!spawn_process({"sh", "-c", command_line}, {.pipe_out = true, .pipe_err = true}, &task))
+  if (!spawn_process({"sh", "-c", command_line}, {.pipe_out = true, .pipe_err = true, .independent = true},
+                     &task))
     return call.fail("Cannot pipe to task.");
   forget_process(task);
   const bool out = serve_task_pipe(task.out, CONN_TASK_OUT, extapp_handle_out, title);
@@ -126,7 +127,7 @@ int tcp_cmd_playaudio(cmdentry* row, cmd_context* context, char* args) {
   const std::string path = name && !has_parent_component(*name) ? find_shared_file("sounds/" + *name) : "";
   if (path.empty()) return call.fail("Sound not found");
   child_process player;
-  const bool started = spawn_process({"mpg321", "-q", path}, {}, &player);
+  const bool started = spawn_process({"mpg321", "-q", path}, {.independent = true}, &player);
   if (started) forget_process(player);
   rc_set_int(context, started ? 0 : -1);
   return call.ok();

@@ -12,5 +12,6 @@ extern main_thread_calls main_thread;
 
 // Ends its wait for input. Any thread, any time: for whoever has work for it.
 void wake_event_loop();
-// Long operations look for the abort keys with this, from any thread.
+// Long operations look for the abort keys with this, from any thread. Who hangs up counts as if he had
+// pressed one.
 ZT_API int inputCheckEscapesTS();

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/asker.h"
 #include "core/global_state.h"
 
 namespace {
@@ -28,6 +29,7 @@ class worker_pool {
       const std::lock_guard guard(mutex_);
       while (static_cast<int>(threads_.size()) < parts - 1) threads_.emplace_back([this] { serve(); });
       part_ = &part;
+      client_ = asker::current();
       parts_ = parts;
       next_ = 0;
       left_ = parts;
@@ -65,6 +67,7 @@ class worker_pool {
       wake_.wait(guard, [&] { return stopping_ || (part_ && job_ != seen); });
       if (stopping_) return;
       seen = job_;
+      const acting_for client(client_);
       guard.unlock();
       work();
       guard.lock();
@@ -94,6 +97,7 @@ class worker_pool {
   std::condition_variable wake_, done_;
   std::vector<std::thread> threads_;
   const std::function<void(int)>* part_ = nullptr;
+  asker* client_ = nullptr;  // for whom the job runs
   int parts_ = 0, next_ = 0, left_ = 0;
   uint64_t job_ = 0;
   std::exception_ptr error_;

@@ -10,6 +10,8 @@
 #include <system_error>
 #include <thread>
 
+#include "core/asker.h"
+
 namespace {
 
 void close_descriptor(int* descriptor) {
@@ -18,6 +20,10 @@ void close_descriptor(int* descriptor) {
 }
 
 int wait_for(pid_t pid) {
+  siginfo_t ended;
+  while (waitid(P_PID, pid, &ended, WEXITED | WNOWAIT) < 0)
+    if (errno != EINTR) return -1;
+  remove_awaited_program(pid);
   int status = 0;
   while (waitpid(pid, &status, 0) < 0)
     if (errno != EINTR) return -1;
@@ -27,7 +33,7 @@ int wait_for(pid_t pid) {
 // What posix_spawn needs, and the child's ends of the pipes: gone when the child runs.
 class launch {
  public:
-  launch() {
+  explicit launch(bool leads_group) {
     posix_spawn_file_actions_init(&actions_);
     posix_spawnattr_init(&attributes_);
     // What this program ignores or blocks is no business of the child's: "yes | head" must end.
@@ -37,7 +43,8 @@ class launch {
     sigaddset(&signals, SIGPIPE);
     sigaddset(&signals, SIGALRM);
     posix_spawnattr_setsigdefault(&attributes_, &signals);
-    posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    posix_spawnattr_setflags(&attributes_, static_cast<short>(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF |
+                                                              (leads_group ? POSIX_SPAWN_SETPGROUP : 0)));
   }
   ~launch() {
     posix_spawnattr_destroy(&attributes_);
@@ -79,7 +86,12 @@ class launch {
 bool spawn_process(const std::vector<std::string>& arguments, const spawn_options& options,
                    child_process* child) {
   *child = {};
-  launch start;
+  if (nobody_waits() && !options.independent) {
+    errno = ECANCELED;
+    return false;
+  }
+  const bool leads_group = asker::current() && !options.independent;
+  launch start(leads_group);
   const struct {
     bool piped;
     int descriptor;
@@ -96,7 +108,10 @@ bool spawn_process(const std::vector<std::string>& arguments, const spawn_option
     }
   }
   if (!error) error = start.start(arguments, &child->pid);
-  if (!error) return true;
+  if (!error) {
+    if (!options.independent) add_awaited_program(child->pid, leads_group);
+    return true;
+  }
   for (const auto& stream : streams) close_descriptor(stream.parent_end);
   child->pid = -1;
   errno = error;

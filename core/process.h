@@ -21,9 +21,11 @@ struct spawn_options {
   int in = -1;  // an open descriptor to use instead, which stays the caller's; -1 inherits
   int out = -1;
   int err = -1;
+  bool independent = false;  // may run on when the client has gone for whom it was started
 };
 
 // The program (arguments[0]) is searched along PATH. False with errno set when it cannot be started.
+// It ends with the client for whose command it runs, together with what it has started itself.
 bool spawn_process(const std::vector<std::string>& arguments, const spawn_options& options,
                    child_process* child);
 // The wait status as waitpid gives it, -1 on failure. Closes what is still open of the child's pipes.

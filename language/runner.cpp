@@ -8,6 +8,7 @@
 #include <string>
 #include <utility>
 
+#include "core/asker.h"
 #include "core/global_state.h"
 #include "core/log.h"
 #include "core/main_thread.h"
@@ -125,7 +126,7 @@ static bool stop_requested(tcp_connection* reply) {
 static void run_lines(script_handle* script, cmd_context* context) {
   const bool encrypted = script->entry->flags & SCRIPT_ENCRYPTED;
   script_line rest;
-  while (!global_state.script_break) {
+  while (!global_state.script_break && !nobody_waits()) {
     auto* line = next_line(script, rest);
     if (!line) return;
     context->script = script;

@@ -59,7 +59,7 @@ int http_handle_CMD_list(tcp_connection* connection, http_request& request) {
   xml_reply reply(connection, request);
   int success = 0;
   {
-    command_batch batch(reply.target());
+    command_batch batch(connection, reply.target());
     scoped_context context;
     context.reply = reply.target();
     std::string_view rest = request.body;
@@ -78,7 +78,7 @@ static int run_command(tcp_connection* connection, auth_session* session, tcp_co
                        std::string_view command) {
   debug_printf(LOG_SYS_NETWORK, LOG_SEV_DEBUG, "HTTP: Executing %.*s\n", static_cast<int>(command.size()),
                command.data());
-  command_batch batch(connection);
+  command_batch batch(connection, replies);
   scoped_context context;
   context.reply = replies;
   context.session = session;
@@ -123,7 +123,7 @@ int http_handle_CMD(tcp_connection* connection, http_request& request) {
   if (as_pixel) return answer_with_pixel(connection, request, command);
   xml_reply reply(connection, request);
   tcp_write(reply.target(), "  <result>");
-  const int ran = run_command(reply.target(), request.session, reply.target(), command);
+  const int ran = run_command(connection, request.session, reply.target(), command);
   tcp_write(reply.target(), "</result>\n");
   reply.end(ran);
   return 0;

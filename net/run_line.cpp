@@ -23,7 +23,8 @@ static long clock_tick() {
   return now.tv_nsec;
 }
 
-command_batch::command_batch(tcp_connection* connection) : connection_(connection) {
+command_batch::command_batch(const tcp_connection* client, tcp_connection* replies)
+    : connection_(replies), client_(client->socket) {
   command_lock().lock();
   taken_at_ = clock_tick();
 }
@@ -49,7 +50,7 @@ void command_batch::pause_if_needed() {
 
 int command_batch::run(cmd_context* context, std::string_view line) {
   pause_if_needed();
-  if (connection_->flags & CONN_CLOSE) return 1;
+  if ((connection_->flags & CONN_CLOSE) || nobody_waits()) return 1;
   if (line.size() >= longest_command_line) {
     tcp_sayerror(context, REPLY_ERROR, "Oversized command. Ignoring.");
     return 1;

@@ -3,14 +3,18 @@
 
 #include <string_view>
 
+#include "core/asker.h"
+
 struct cmd_context;
 struct tcp_connection;
 
 // Runs the lines of one client under the command lock, which it takes for all that have come, so that many
 // small commands cost little. Between two of them it lets others have the lock and sends what has piled up.
+// Who hangs up stops his command, and those behind it don't run.
 class command_batch {
  public:
-  explicit command_batch(tcp_connection* connection);
+  // The replies may be collected elsewhere than in the client's own connection.
+  command_batch(const tcp_connection* client, tcp_connection* replies);
   ~command_batch();
   command_batch(const command_batch&) = delete;
   command_batch& operator=(const command_batch&) = delete;
@@ -22,7 +26,8 @@ class command_batch {
  private:
   void pause_if_needed();
 
-  tcp_connection* connection_;
+  tcp_connection* connection_;  // takes the replies
+  const asker client_;
   int lines_ = 0;  // run since others began to wait
   long taken_at_;  // clock tick
 };

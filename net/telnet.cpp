@@ -53,7 +53,7 @@ void run_lines(tcp_connection* connection) {
   size_t end = find_line_end(text, position.examined);
   size_t start = 0;
   if (end < text.size()) {
-    command_batch batch(connection);
+    command_batch batch(connection, connection);
     for (; end < text.size() && !ended_by_command(connection); end = find_line_end(text, start)) {
       if (position.too_long) {
         tcp_sayerror(connection->context, REPLY_ERROR, "Oversized command. Ignoring.");

@@ -13,6 +13,7 @@
 
 int main(int argc, char** argv) {
   const command_guard lock(command_lock());
+  quit_on_signals();
   start_services(argv[0]);
   start_options options;
   if (!read_options(argc, argv, &options)) return 1;

@@ -8,12 +8,15 @@
 #include <algorithm>
 #include <charconv>
 #include <clocale>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <exception>
+#include <thread>
 
 #include "commands/table.h"
+#include "core/asker.h"
 #include "core/daemon.h"
 #include "core/dicom_uid.h"
 #include "core/environment.h"
@@ -172,6 +175,25 @@ void run_batch(const std::string& command, cmd_context* outer) {
 }
 
 }  // namespace
+
+void quit_on_signals() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  for (const int number : {SIGTERM, SIGINT, SIGHUP}) {
+    struct sigaction action = {};
+    sigaction(number, nullptr, &action);
+    if (action.sa_handler != SIG_IGN) sigaddset(&signals, number);  // as nohup wants it
+  }
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  std::thread([signals] {
+    int number;
+    if (sigwait(&signals, &number) != 0) return;
+    accept_input_schedule_command("QUITPROGRAM", "0", 0, 0, nullptr, nullptr, nullptr, nullptr);
+    stop_all_commands();
+    pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
+    for (;;) pause();
+  }).detach();
+}
 
 void start_services(const char* program) {
   keep_standard_descriptors();

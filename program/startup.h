@@ -12,6 +12,9 @@ struct start_options {
   std::vector<std::string> files;  // words behind the options
 };
 
+// To be called before there are other threads: SIGTERM, SIGINT and SIGHUP then end the program like
+// QUITPROGRAM. Scripts and filters stop, what is being saved gets done. A second signal ends it at once.
+void quit_on_signals();
 // Log, identifiers, the default session and the worker count of this machine.
 void start_services(const char* program);
 // Applies the options. False when the program is to end: it has told why.

@@ -20,7 +20,8 @@ constexpr int log_system = LOG_SYS_LOADSAVE;
 constexpr int longest_chain = 16;  // a converter may yield its own type for ever
 
 bool start_filter(int input, const std::vector<std::string>& arguments, bool piped, child_process* child) {
-  const bool started = spawn_process(find_program(arguments), {.pipe_out = piped, .in = input}, child);
+  const bool started =
+      spawn_process(find_program(arguments), {.pipe_out = piped, .in = input, .independent = !piped}, child);
   if (input > STDIN_FILENO) close(input);
   return started;
 }
