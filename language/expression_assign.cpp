@@ -64,6 +64,11 @@ bool machine::assign_scope(varentry* target, const value& from) {
   var_scope* members = var_scope_create();
   if (!members) throw std::bad_alloc();
   if (from.entry->value) var_scope_copy_byvalue(members, from.entry->as_scope());
+  if (target->value && var_scope_is_bound(target->as_scope())) {
+    var_scope_take_values(target->as_scope(), members);
+    var_scope_destroy(members);
+    return true;
+  }
   var_set_methods(target, from.entry->methods);
   var_replace_scope(target, members);
   return true;

@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <string>
 
@@ -234,6 +235,29 @@ TEST_CASE("assigning structures, functions and links") {
   // A constant goes with its expression: the link keeps a copy.
   CHECK(f.evaluate("${$unbound()=1+2}") == "");
   CHECK(f.evaluate("${$link+1}") == "4");
+}
+
+TEST_CASE("a struct assigned to a record of the program changes the record") {
+  fixture f;
+  static int told = 0;
+  double position[3] = {1, 2, 3};
+  varentry* const camera = var_add_struct(f.context.scope, "camera");
+  varentry* const vector = var_var_add_vector_toscope_byref(camera->as_scope(), "pos", position);
+  for (const char* axis : {"x", "y", "z"}) {
+    var_var_find_inscope(vector->as_scope(), axis)->notify = [](varentry*) { ++told; };
+  }
+  varentry* const from = var_add_struct(f.context.scope, "p");
+  var_add_int(from->as_scope(), "x", 7);
+  var_add_string(from->as_scope(), "z", "9.5");
+  var_add_int(from->as_scope(), "other", 1);
+  CHECK(f.evaluate("${$camera.pos = $p, $camera.pos.x}") == "7.000000");
+  CHECK(std::to_array(position) == std::array{7.0, 2.0, 9.5});
+  CHECK(told == 2);
+  // The same a level higher, and from a copy, which is no record any more.
+  var_add_struct(f.context.scope, "copy");
+  CHECK(f.evaluate("${$copy = $camera, $copy.pos.x = 1.5, $camera.pos.x}") == "7.000000");
+  CHECK(f.evaluate("${$camera = $copy, $camera.pos.x}") == "1.500000");
+  CHECK(position[0] == 1.5);
 }
 
 TEST_CASE("the whole text as an expression") {

@@ -477,3 +477,60 @@ int var_scope_addcopy_byvalue(var_scope* destination, const var_scope* source) {
   }
   return 0;
 }
+
+static bool is_bound(const varentry* entry) {
+  switch (entry->type) {
+    case VAR_INT:
+    case VAR_DOUBLE:
+      return entry->check || entry->notify ||
+             (entry->value != &entry->local && !(entry->flags & VAR_OWNS_VALUE));
+    case VAR_STRING:
+      return entry->check || entry->notify || !(entry->flags & (VAR_OWNS_STRING | VAR_OWNS_VALUE));
+    case VAR_STRUCT:
+    case VAR_ARRAY: {
+      const nesting deeper;
+      return entry->value && !deeper.too_deep() && var_scope_is_bound(entry->as_scope());
+    }
+    default:
+      return false;
+  }
+}
+
+int var_scope_is_bound(const var_scope* scope) {
+  return std::any_of(scope->entries, scope->entries + scope->count, is_bound);
+}
+
+static void take_value(varentry* target, const varentry* from) {
+  int32_t integer;
+  double real;
+  switch (target->type) {
+    case VAR_INT:
+      if (var_toint(from, &integer) == 0) var_set_int(target, integer);
+      break;
+    case VAR_DOUBLE:
+      if (var_todouble(from, &real) == 0) var_set_double(target, real);
+      break;
+    case VAR_STRING:
+      if (from->type == VAR_STRING) var_set_string(target, from->as_string());
+      break;
+    case VAR_STRUCT:
+    case VAR_ARRAY:
+      if (const nesting deeper; from->has_scope() && target->value && !deeper.too_deep()) {
+        var_scope_take_values(target->as_scope(), from->as_scope());
+      }
+      break;
+    default:
+      break;
+  }
+}
+
+// The callbacks of a member may end the others.
+void var_scope_take_values(var_scope* destination, const var_scope* source) {
+  hold_scope(destination);
+  for (int slot = 0; slot < destination->count; ++slot) {
+    varentry* const target = destination->entries[slot];
+    const varentry* from = var_var_dereflinks(var_find_hashed(source, target->name, target->hash));
+    if (from) take_value(target, from);
+  }
+  release_scope(destination);
+}

@@ -128,6 +128,10 @@ ZT_API void var_scope_reordered(var_scope* scope);  // after a change of `entrie
 // Deep copies. The second assigns to variables that are there already with the same type.
 ZT_API int var_scope_copy_byvalue(var_scope* destination, const var_scope* source);
 ZT_API int var_scope_addcopy_byvalue(var_scope* destination, const var_scope* source);
+// Does a member, at any depth, show a field of the program's records or tell somebody of its changes? Then
+// the members must stay: they take the values of those of the same name, converted to their own types.
+ZT_API int var_scope_is_bound(const var_scope* scope);
+ZT_API void var_scope_take_values(var_scope* destination, const var_scope* source);
 
 // Adding. By reference the storage stays the caller's, who removes the entry before it goes.
 ZT_API varentry* var_var_add_toscope_byref(var_scope* scope, const char* name, uint32_t type, void* value);
