@@ -15,14 +15,14 @@ const bitname right_words[] = {{" View", SESSION_VIEW},
                                {" Once", SESSION_ONCE}};
 
 // The session that a command means when it names none.
-auth_session* default_session(const cmd_context* context) {
+session_ptr default_session(const cmd_context* context) {
   if (context->session) return context->session;
-  return authSessionValidate(global_state.session) ? global_state.session : nullptr;
+  return authSessionValidate(global_state.session.get()) ? global_state.session : nullptr;
 }
 
 // Writes the session and makes it the command's result. Whoever may not take the session over does not see
 // its identifier.
-int show_session(cmd_context* context, const auth_session* session, bool with_identifier = true) {
+int show_session(cmd_context* context, const session_ptr& session, bool with_identifier = true) {
   std::string line = std::string("300 ") + (with_identifier ? session->hexid : "-") + " U:" + session->user +
                      " G:" + session->group;
   for (const bitname& right : right_words) {
@@ -41,7 +41,7 @@ std::string name_behind(command_call& call, char option) {
   return name.value_or("");
 }
 
-void rename_user(cmd_context* context, auth_session* session, const std::string& name) {
+void rename_user(cmd_context* context, const session_ptr& session, const std::string& name) {
   const bool is_global = strcmp(global_state.user, session->user) == 0;
   zt_strncpy(session->user, name.c_str(), sizeof session->user);
   if (is_global) zt_strncpy(global_state.user, session->user, sizeof global_state.user);
@@ -55,7 +55,7 @@ int tcp_cmd_session_show(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([sessionid])", command_call::optional);
   const auto id = call.next_word(127);
   if (call.answered()) return 0;
-  const auth_session* session = id ? authSessionFind(id->c_str()) : default_session(context);
+  const session_ptr session = id ? authSessionFind(id->c_str()) : default_session(context);
   return session ? show_session(context, session) : call.fail("Session not found");
 }
 
@@ -64,7 +64,7 @@ int tcp_cmd_session_check(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(user)");
   const std::string user = name_behind(call, 'u');
   if (call.answered()) return 0;
-  if (const auth_session* session = authSessionFindExtend(user.c_str())) {
+  if (const session_ptr session = authSessionFindExtend(user.c_str())) {
     return show_session(context, session, false);
   }
   rc_set_int(context, -1002);
@@ -85,7 +85,7 @@ int tcp_cmd_session_add(cmdentry* row, cmd_context* context, char* args) {
   }
   if (user.empty() && group.empty()) user = name_behind(call, 'u');
   if (call.answered()) return 0;
-  if (const auth_session* session = authSessionAdd(user.c_str(), group.c_str(), rights)) {
+  if (const session_ptr session = authSessionAdd(user.c_str(), group.c_str(), rights)) {
     return show_session(context, session);
   }
   rc_set_int(context, -1002);
@@ -94,7 +94,7 @@ int tcp_cmd_session_add(cmdentry* row, cmd_context* context, char* args) {
 
 int tcp_cmd_session_set(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([-opts])", command_call::optional);
-  auth_session* session = default_session(context);
+  session_ptr session = default_session(context);
   while (const char option = call.option("sug")) {
     if (option == 's') {
       const auto id = call.next_word(127);

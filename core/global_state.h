@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "core/export.h"
 #include "core/registry.h"
@@ -47,8 +48,8 @@ struct state {
   char user[32] = "mirel";
   char hostname[256] = "MIREL_UNKNOWN";
   char domainname[256] = "";
-  auth_session* session = nullptr;  // the default session
-  font* text_font = nullptr;        // for views without a font of their own
+  std::shared_ptr<auth_session> session;  // the default session
+  font* text_font = nullptr;              // for views without a font of their own
 
   uint32_t volume_list_changes = 0;  // the change channel "CH_VOLLIST"
   uint32_t volume_data_changes = 0;  // the change channel "CH_VOLDATA"

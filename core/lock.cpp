@@ -2,6 +2,8 @@
 
 #include <chrono>
 
+void (*command_lock_reclaimed)();
+
 fair_recursive_lock& command_lock() {
   static fair_recursive_lock lock;
   return lock;

@@ -45,12 +45,18 @@ fair_recursive_lock& command_lock();
 
 using command_guard = std::lock_guard<fair_recursive_lock>;
 
+// Called when a thread has got the lock back after a break: others may have changed whose command runs.
+extern void (*command_lock_reclaimed)();
+
 // Lets other threads run commands for the life of this object (waiting for input, dialogs). Whatever the
 // caller held before may be gone afterwards: look it up again by name.
 class command_lock_break {
  public:
   command_lock_break() : depth_(command_lock().release_all()) {}
-  ~command_lock_break() { command_lock().reclaim(depth_); }
+  ~command_lock_break() {
+    command_lock().reclaim(depth_);
+    if (depth_ > 0 && command_lock_reclaimed) command_lock_reclaimed();
+  }
   command_lock_break(const command_lock_break&) = delete;
   command_lock_break& operator=(const command_lock_break&) = delete;
 

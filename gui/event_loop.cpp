@@ -40,7 +40,7 @@ struct scheduled_command {
   schedule_callback done;
   void* cookie;
   var_scope* scope;
-  auth_session* session;
+  session_ptr session;
 };
 
 std::mutex schedule_mutex;  // guards the list, is never held while a command runs
@@ -67,7 +67,8 @@ void run(scheduled_command& command) {
   {
     const log_silence silence(command.quiet);
     scoped_context context;
-    if (command.session && authSessionValidate(command.session)) context.session = command.session;
+    context.session = command.session;
+    activeuser_set(command.session);
     context.reply = &replies;
     var_var_add_toscope_byref(context.scope, "widget", VAR_SCOPEPTR, command.scope);
     char* const args = command.args ? command.args->data() : nullptr;
@@ -177,7 +178,7 @@ void wake() {
 
 bell frame_drawn;
 
-int accept_input_init(auth_session* session) {
+int accept_input_init(const session_ptr& session) {
   input_open(session);
   last_activity = timerSecsSinceStart();
   const std::lock_guard guard(wake_mutex);
@@ -199,7 +200,7 @@ int accept_input_exit() {
 
 int accept_input_schedule_command(const char* command, const char* args, unsigned quiet,
                                   unsigned destroy_scope, schedule_callback done, void* cookie,
-                                  var_scope* scope, auth_session* session) {
+                                  var_scope* scope, const session_ptr& session) {
   debug_printf(LOG_SYS_GGI_IN, LOG_SEV_JUNK, "Scheduling command %s:%s.\n", command, args ? args : "");
   scheduled_command entry{command,
                           args ? std::optional<std::string>(args) : std::nullopt,

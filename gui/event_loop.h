@@ -5,6 +5,8 @@
 // single wait, which everybody ends who has work for the loop.
 #pragma once
 
+#include <memory>
+
 #include "core/export.h"
 
 class bell;
@@ -15,7 +17,7 @@ struct var_scope;
 using schedule_callback = void (*)(void* cookie, const char* output, int length);
 
 // Input from windows comes in the name of the session.
-ZT_API int accept_input_init(auth_session* session);
+ZT_API int accept_input_init(const std::shared_ptr<auth_session>& session);
 ZT_API int accept_input_exit();
 
 // One pass. With `wait` it sleeps until there is something to do; nonzero when something was done.
@@ -27,7 +29,7 @@ ZT_API int acceptInputAndRedraw();
 // file. It finds `scope` as $widget; bit 0 of `destroy_scope` ends the scope with the command.
 ZT_API int accept_input_schedule_command(const char* command, const char* args, unsigned quiet,
                                          unsigned destroy_scope, schedule_callback done, void* cookie,
-                                         var_scope* scope, auth_session* session);
+                                         var_scope* scope, const std::shared_ptr<auth_session>& session);
 
 // Draws the current view anew while a command still runs. On the main thread here; for any other the main
 // thread does it, and the command lock is free meanwhile: find what was held before by name again.

@@ -30,7 +30,7 @@ constexpr uint32_t wanted_events =
     gii_mask(evPtrButtonRelease) | gii_mask(evValRelative) | gii_mask(evValAbsolute) | gii_mask(evLibrary);
 
 gg_stem* devices = nullptr;
-auth_session* device_session = nullptr;
+session_ptr device_session;
 
 std::mutex lock;  // guards the two below
 std::deque<queued_event> waiting;
@@ -244,7 +244,7 @@ void accept_input_update_mousestate(const gii_event* event, input_mouse_state* s
   shown.wheel = state->wheel;
 }
 
-void input_open(auth_session* session) {
+void input_open(const session_ptr& session) {
   devices = ggNewStem();
   device_session = session;
 }
@@ -252,6 +252,7 @@ void input_open(auth_session* session) {
 void input_close() {
   ggDelStem(devices);
   devices = nullptr;
+  device_session.reset();
   const std::lock_guard guard(lock);
   waiting.clear();
 }
@@ -290,7 +291,7 @@ int input_process(const queued_event& queued) {
   const kind what = kind_of(event);
   if (what == kind::button_press || what == kind::button_release) map_button(&event);
   if (what != kind::other) {
-    if (authSessionValidate(queued.session)) activeuser_set(queued.session->user);
+    activeuser_set(queued.session);
     if (!focus_window(event, from)) return 0;
   }
   if (what == kind::key_press) input_modstate_press(event.key.label);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "core/export.h"
 #include "language/input_vars.h"
@@ -14,7 +15,7 @@ struct auth_session;
 
 struct queued_event {
   gii_event event;
-  auth_session* session;  // null: nobody's, such as a timer's
+  std::shared_ptr<auth_session> session;  // null: nobody's, such as a timer's
 };
 constexpr int input_queue_size = 9999;
 
@@ -35,7 +36,7 @@ ZT_API uint32_t input_modstate_release(uint32_t label);
 ZT_API void accept_input_update_mousestate(const gii_event* event, input_mouse_state* state);
 
 // For the event loop.
-void input_open(auth_session* session);
+void input_open(const std::shared_ptr<auth_session>& session);
 void input_close();
 gg_stem* input_stem();
 // Moves what came from the devices into the queue. While a long operation runs, the abort keys are counted

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string_view>
 
 #include "core/export.h"
@@ -54,9 +55,9 @@ struct cmd_context {
   char result_name[32] = "";        // variable that receives the command's result
   int status = 0;
   cmd_context* parent = nullptr;
-  auth_session* session = nullptr;
-  bool last_if = true;  // the last IF of this context was true: ELSE asks
-  int depth = 0;        // nesting of macros, functions and expressions below the outermost context
+  std::shared_ptr<auth_session> session;  // who asks
+  bool last_if = true;                    // the last IF of this context was true: ELSE asks
+  int depth = 0;  // nesting of macros, functions and expressions below the outermost context
 };
 
 ZT_API int cmdContextInit(cmd_context* context, cmd_context* parent);

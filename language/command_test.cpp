@@ -1,4 +1,5 @@
 #include "language/command.h"
+#include "language/session.h"
 
 #include <doctest/doctest.h>
 
@@ -239,7 +240,7 @@ TEST_CASE("commands are listed by module") {
 
 TEST_CASE("a context inherits the reply and the session") {
   session user;
-  auth_session* somebody = reinterpret_cast<auth_session*>(&user);
+  const session_ptr somebody = authSessionAdd("somebody", "", SESSION_VIEW);
   user.context.session = somebody;
   user.context.status = 3;
   scoped_context inner(&user.context);

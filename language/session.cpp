@@ -4,6 +4,7 @@
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -11,6 +12,7 @@
 #include <fstream>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "core/global_state.h"
 #include "core/lock.h"
@@ -19,9 +21,10 @@
 #include "language/input_vars.h"
 #include "language/vars.h"
 
-static std::mutex list_mutex;  // guards the list; a session that is no template stays for ever
-static auth_session* first_session;
-static const char* active_name = global_state.user;
+static std::mutex list_mutex;
+static std::vector<session_ptr> sessions;  // the newest last, found first
+static char active_user[sizeof auth_session::user];
+static const char* active_name = global_state.user;  // that, or the one above
 const char* const* activeuser = &active_name;
 
 int authInit() {
@@ -43,58 +46,55 @@ const char* authSessionNext() {
   return make_identifier(id, hexid) ? hexid : "";
 }
 
-auth_session* authSessionAdd(const char* user, const char* group, uint32_t flags) {
-  auto* session = new auth_session{};
-  if (!make_identifier(session->id, session->hexid)) {
-    delete session;
-    return nullptr;
-  }
+static session_ptr new_session() {
+  return {new auth_session{}, [](auth_session* session) {
+            OPENSSL_cleanse(session, sizeof *session);
+            delete session;
+          }};
+}
+
+session_ptr authSessionAdd(const char* user, const char* group, uint32_t flags) {
+  session_ptr session = new_session();
+  if (!make_identifier(session->id, session->hexid)) return nullptr;
   if (user) zt_strncpy(session->user, user, sizeof session->user);
   if (group) zt_strncpy(session->group, group, sizeof session->group);
   session->flags = flags;
   const std::lock_guard guard(list_mutex);
-  session->next = first_session;
-  return first_session = session;
-}
-
-template <class Condition>
-static auth_session* find_session(Condition fits) {
-  const std::lock_guard guard(list_mutex);
-  auth_session* session = first_session;
-  while (session && !fits(*session)) session = session->next;
+  sessions.push_back(session);
   return session;
 }
 
-auth_session* authSessionFind(const char* hexid) {
+template <class Condition>
+static session_ptr find_session(Condition fits) {
+  const std::lock_guard guard(list_mutex);
+  const auto found = std::find_if(sessions.rbegin(), sessions.rend(),
+                                  [&](const session_ptr& session) { return fits(*session); });
+  return found == sessions.rend() ? nullptr : *found;
+}
+
+session_ptr authSessionFind(const char* hexid) {
   return find_session([&](const auth_session& session) { return strcmp(session.hexid, hexid) == 0; });
 }
 
-auth_session* authSessionFindBin(const uint8_t* id) {
+session_ptr authSessionFindBin(const uint8_t* id) {
   return find_session([&](const auth_session& session) { return memcmp(session.id, id, 16) == 0; });
 }
 
 int authSessionValidate(const auth_session* session) {
-  return session && find_session([&](const auth_session& other) { return &other == session; });
+  return session && find_session([&](const auth_session& other) { return &other == session; }) != nullptr;
 }
 
-int authSessionDel(auth_session* session) {
+int authSessionDel(const auth_session* session) {
   const std::lock_guard guard(list_mutex);
-  for (auth_session** link = &first_session; *link; link = &(*link)->next) {
-    if (*link != session) continue;
-    *link = session->next;
-    OPENSSL_cleanse(session, sizeof *session);
-    delete session;
-    return 1;
-  }
-  return 0;
+  return std::erase_if(sessions, [&](const session_ptr& other) { return other.get() == session; }) != 0;
 }
 
 // The first template whose group admits the user. Asking may run a macro, so the list is not held meanwhile.
-static auth_session* find_template(const char* user) {
+static session_ptr find_template(const char* user) {
   for (int skipped = 0;; ++skipped) {
     int left = skipped;
     char group[32];
-    auth_session* candidate = find_session([&](const auth_session& session) {
+    session_ptr candidate = find_session([&](const auth_session& session) {
       if (session.user[0] || !session.group[0] || left-- > 0) return false;
       memcpy(group, session.group, sizeof group);
       return true;
@@ -103,12 +103,12 @@ static auth_session* find_template(const char* user) {
   }
 }
 
-static auth_session* find_own_session(const char* user) {
+static session_ptr find_own_session(const char* user) {
   return find_session([&](const auth_session& session) { return strcmp(session.user, user) == 0; });
 }
 
-auth_session* authSessionFindExtend(const char* user) {
-  auth_session* own = find_own_session(user);
+session_ptr authSessionFindExtend(const char* user) {
+  session_ptr own = find_own_session(user);
   return own ? own : find_template(user);
 }
 
@@ -120,14 +120,14 @@ static void announce_login(const char* user) {
   command_do_action_on_event(&global_state.event, EVENT_LOGIN, name.data(), nullptr);
 }
 
-auth_session* authSessionExtend(const char* user) {
+session_ptr authSessionExtend(const char* user) {
   const command_guard guard(command_lock());  // two logins of one user make one session
-  if (auth_session* own = find_own_session(user)) return own;
-  auth_session* model = find_template(user);
+  if (session_ptr own = find_own_session(user)) return own;
+  const session_ptr model = find_template(user);
   if (!model) return nullptr;
-  auth_session* session = authSessionAdd(user, model->group, model->flags);
+  session_ptr session = authSessionAdd(user, model->group, model->flags);
   if (!session) return nullptr;
-  if (model->flags & SESSION_ONCE) authSessionDel(model);
+  if (model->flags & SESSION_ONCE) authSessionDel(model.get());
   announce_login(user);
   return session;
 }
@@ -217,16 +217,32 @@ int authUserTrust(const char* user, const char* token) {
   return strlen(signature) == 40 && CRYPTO_memcmp(signature, hex, 40) == 0;
 }
 
-int activeuser_set(const char* name) {
-  if (!name || !name[0]) name = global_state.user;
-  if (name == active_name) return 0;
-  active_name = name;
-  const varentry* global = rootscope ? var_var_find_inscope(rootscope, "global") : nullptr;
-  if (!global || !global->has_scope()) return 0;
-  varentry* entry = var_var_find_link_inscope(global->as_scope(), "activeuser");
+// What this thread's command runs as, for when it gets the lock back.
+static thread_local char own_user[sizeof active_user];
+
+static void show_active_user(const char* name) {
+  const bool global = !name[0];
+  const char* const shown = global ? global_state.user : active_user;
+  if (active_name == shown && (global || strcmp(active_user, name) == 0)) return;
+  if (!global) zt_strncpy(active_user, name, sizeof active_user);
+  active_name = shown;
+  const varentry* const variables = rootscope ? var_var_find_inscope(rootscope, "global") : nullptr;
+  if (!variables || !variables->has_scope()) return;
+  varentry* entry = var_var_find_link_inscope(variables->as_scope(), "activeuser");
   if (entry && entry->type == VAR_STRING) {
-    entry->value = const_cast<char*>(name);
-    var_set_string(entry, name);  // the same text: nothing is copied, but those who watch are told
+    entry->value = const_cast<char*>(shown);
+    var_set_string(entry, shown);  // the same text: nothing is copied, but those who watch are told
   }
+}
+
+int activeuser_set(const char* name) {
+  zt_strncpy(own_user, name ? name : "", sizeof own_user);
+  show_active_user(own_user);
   return 0;
+}
+
+void activeuser_set(const session_ptr& session) { activeuser_set(session ? session->user : nullptr); }
+
+[[gnu::constructor]] static void follow_the_lock() {
+  command_lock_reclaimed = [] { show_active_user(own_user); };
 }

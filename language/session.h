@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "core/export.h"
 
@@ -13,7 +14,6 @@ enum session_rights : uint32_t {
 };
 
 struct auth_session {
-  auth_session* next;
   char user[32];  // empty for a template
   char group[32];
   uint32_t flags;
@@ -21,20 +21,27 @@ struct auth_session {
   char hexid[33];
 };
 
+// Whoever works in the name of a session owns a share of it: connections, commands, events. So it stays what
+// it was until the last of them is done, even when it has left the list meanwhile.
+using session_ptr = std::shared_ptr<auth_session>;
+
 ZT_API int authInit();
 ZT_API const char* authSessionNext();
-ZT_API auth_session* authSessionAdd(const char* user, const char* group, uint32_t flags);
-ZT_API auth_session* authSessionFind(const char* hexid);
-ZT_API auth_session* authSessionFindBin(const uint8_t* id);
-ZT_API int authSessionValidate(const auth_session* session);
-ZT_API int authSessionDel(auth_session* session);
-ZT_API auth_session* authSessionFindExtend(const char* user);
-ZT_API auth_session* authSessionExtend(const char* user);
+ZT_API_CLASS session_ptr authSessionAdd(const char* user, const char* group, uint32_t flags);
+ZT_API_CLASS session_ptr authSessionFind(const char* hexid);
+ZT_API_CLASS session_ptr authSessionFindBin(const uint8_t* id);
+ZT_API int authSessionValidate(const auth_session* session);  // is it in the list?
+ZT_API int authSessionDel(const auth_session* session);       // takes it out
+ZT_API_CLASS session_ptr authSessionFindExtend(const char* user);
+ZT_API_CLASS session_ptr authSessionExtend(const char* user);
 ZT_API int authUserPass(const char* user, const char* password);
 ZT_API int authUserInGroup(const char* user, const char* group);
 ZT_API int authUserTrust(const char* user, const char* token);
 ZT_API int getcookie(char* buffer, int size);
 
-// The name of the user whose command runs. The caller keeps the text alive; null or "" means the global user.
+// The name of the user whose command runs; null or "" means the global user. It belongs to the thread that
+// set it: when a command gives up the lock for a while, it finds its own user again.
 ZT_API const char* const* activeuser;
 ZT_API int activeuser_set(const char* name);
+// The same for a session, or for nobody's.
+void activeuser_set(const session_ptr& session);

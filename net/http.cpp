@@ -8,7 +8,6 @@
 #include <cstring>
 
 #include "core/global_state.h"
-#include "core/lock.h"
 #include "core/log.h"
 #include "language/reply.h"
 #include "language/session.h"
@@ -58,13 +57,13 @@ namespace {
 constexpr size_t id_length = 32;
 
 // The session whose identifier stands at the start of the text.
-auth_session* session_at(std::string_view text) {
+session_ptr session_at(std::string_view text) {
   if (text.size() < id_length) return nullptr;
   return authSessionFind(std::string(text.substr(0, id_length)).c_str());
 }
 
 // From the first session cookie of our port, else from the query.
-auth_session* request_session(const http_request& request) {
+session_ptr request_session(const http_request& request) {
   const std::string name = http_cookie_name();
   std::string_view lines = request.header;
   next_line(lines);
@@ -73,7 +72,7 @@ auth_session* request_session(const http_request& request) {
     if (!is_header(next_line(lines), "cookie", &cookies)) continue;
     while (!cookies.empty()) {
       if (cookies.starts_with(name)) {
-        if (auth_session* session = session_at(cookies.substr(name.size()))) return session;
+        if (session_ptr session = session_at(cookies.substr(name.size()))) return session;
         lines = {};
         break;
       }
@@ -176,10 +175,6 @@ int http_dispatch(tcp_connection* connection, http_request& request) {
   if (row->right && !(request.session->flags & row->right)) {
     request.error = "This session may not do that.\r\n";
     return 403;
-  }
-  if (row->who == visitor::session) {
-    const command_guard guard(command_lock());
-    activeuser_set(request.session->user);
   }
   if (row->error) request.error = row->error;
   request.folder = row->folder;

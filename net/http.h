@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -22,7 +23,7 @@ struct http_request {
   std::string_view rest;                     // of the path, behind what the table matched
   std::string_view header;                   // request line and header lines, without the empty line
   std::string_view body;                     // of a POST request
-  auth_session* session = nullptr;           // null for an unknown visitor
+  std::shared_ptr<auth_session> session;     // null for an unknown visitor
   const char* folder = nullptr;              // of the shared data tree, for rows that serve files
   const char* error = "Unknown error.\r\n";  // for the error page when a handler returns a status code
 };

@@ -7,6 +7,7 @@
 #include "core/log.h"
 #include "language/command.h"
 #include "language/reply.h"
+#include "language/session.h"
 #include "net/http.h"
 #include "net/run_line.h"
 #include "net/server.h"
@@ -62,6 +63,7 @@ int http_handle_CMD_list(tcp_connection* connection, http_request& request) {
     command_batch batch(connection, reply.target());
     scoped_context context;
     context.reply = reply.target();
+    context.session = request.session;
     std::string_view rest = request.body;
     for (size_t end; (end = rest.find_first_of("\r\n")) != std::string_view::npos;
          rest.remove_prefix(end + 1)) {
@@ -74,7 +76,7 @@ int http_handle_CMD_list(tcp_connection* connection, http_request& request) {
   return 0;
 }
 
-static int run_command(tcp_connection* connection, auth_session* session, tcp_connection* replies,
+static int run_command(tcp_connection* connection, const session_ptr& session, tcp_connection* replies,
                        std::string_view command) {
   debug_printf(LOG_SYS_NETWORK, LOG_SEV_DEBUG, "HTTP: Executing %.*s\n", static_cast<int>(command.size()),
                command.data());

@@ -31,7 +31,7 @@ void log_failure(login_result result, const char* name) {
   debug_printf(LOG_SYS_NETWORK, LOG_SEV_WARNING, "%s", text.c_str());
 }
 
-login_result log_in(const std::string& method, const std::string& argument, auth_session** session) {
+login_result log_in(const std::string& method, const std::string& argument, session_ptr* session) {
   if (method == "session") {
     *session = authSessionFind(argument.c_str());
     return *session ? LOGIN_OK : LOGIN_NO_SESSION;
@@ -64,7 +64,7 @@ int httpHandleLogin(tcp_connection* connection, http_request& request) {
     request.error = "Error unescaping Login URI.\r\n.";
     return 400;
   }
-  auth_session* session = nullptr;
+  session_ptr session;
   const login_result result = log_in(method, argument, &session);
   if (result != LOGIN_OK) {
     log_failure(result, result == LOGIN_NOT_ALLOWED ? argument.substr(0, argument.find('/')).c_str()

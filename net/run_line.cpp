@@ -55,7 +55,7 @@ int command_batch::run(cmd_context* context, std::string_view line) {
     tcp_sayerror(context, REPLY_ERROR, "Oversized command. Ignoring.");
     return 1;
   }
-  if (context->session) activeuser_set(context->session->user);  // others may have run in between
+  activeuser_set(context->session);   // others may have run in between
   char buffer[longest_command_line];  // the values that replace expressions need room
   memcpy(buffer, line.data(), line.size());
   buffer[line.size()] = 0;

@@ -109,11 +109,11 @@ void drop_output(tcp_connection& connection) {
 
 // The record and all it owns. Its context holds variables, so that goes under the command lock.
 void free_connection(tcp_connection* connection) {
-  if (connection->context) {
+  if (connection->context && connection->context->scope) {
     const command_guard guard(command_lock());
     cmdContextExit(connection->context);
-    delete connection->context;
   }
+  delete connection->context;
   drop_output(*connection);
   close_socket(connection->socket);
   tcp_stringbuffer_free(&connection->input);

@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "core/lock.h"
 #include "core/log.h"
 #include "core/tokenise.h"
 #include "language/command.h"
@@ -45,6 +44,17 @@ bool ended_by_command(tcp_connection* connection) {
   return true;
 }
 
+// The variables of a line come with its first command, since they need the lock: a new line does not wait for
+// somebody's long command.
+void prepare_context(cmd_context& context) {
+  if (context.scope) return;
+  tcp_connection* const reply = context.reply;
+  const session_ptr session = context.session;
+  cmdContextInit(&context, nullptr);
+  context.reply = reply;
+  context.session = session;
+}
+
 // Runs all complete lines of the input and keeps the rest.
 void run_lines(tcp_connection* connection) {
   auto& position = static_cast<line_position&>(*connection->role);
@@ -54,6 +64,7 @@ void run_lines(tcp_connection* connection) {
   size_t start = 0;
   if (end < text.size()) {
     command_batch batch(connection, connection);
+    prepare_context(*connection->context);
     for (; end < text.size() && !ended_by_command(connection); end = find_line_end(text, start)) {
       if (position.too_long) {
         tcp_sayerror(connection->context, REPLY_ERROR, "Oversized command. Ignoring.");
@@ -150,11 +161,7 @@ int httpHandleTelnet(tcp_connection* connection, http_request& request) {
   if (request.method == HTTP_HEAD) return 0;
   // Who may only watch has to log in as somebody who may do more.
   const bool admitted = request.session && (request.session->flags & SESSION_INPUT);
-  {
-    const command_guard guard(command_lock());
-    connection->context = new cmd_context;
-    cmdContextInit(connection->context, nullptr);
-  }
+  connection->context = new cmd_context;
   connection->context->reply = connection;
   if (admitted) {
     connection->context->session = request.session;

@@ -1,14 +1,16 @@
 #!/usr/bin/env python3
 """HTTP on the command port: pages, errors, sessions, logins and commands."""
 
+import os
 import re
 import socket
 import struct
 import sys
 import time
 import hashlib
+from urllib.parse import quote
 
-from zemtal_server import SECRET, Server, check
+from zemtal_server import SECRET, Server, check, wait_until
 
 USER_MACRO = r"""
 FUNCTION login(string $user, string $password)
@@ -142,6 +144,47 @@ def commands(server):
     check(line.endswith("\r\n\r\n200 Welcome to Mirel. Authentication ok.\n303 O.K. a\n"), line)
 
 
+def long_command(server):
+    """Pages and new lines do not wait for it."""
+    server.write("wizards/mine.html", "mine")
+    os.mkfifo(server.work / "held")
+    cookie = {"Cookie": f"session{server.port:05d}={session_of(server, 'SESSION_SHOW')}"}
+    busy = server.line()
+    busy.send("CECHOPROCESS cat held\nCECHO done\n")
+    writer = os.open(server.work / "held", os.O_WRONLY)  # waits until the command reads
+    check(server.request("GET", "/wizards/mine.html", headers=cookie)[0] == 200, "a page")
+    check(server.line().greeting.endswith("Authentication ok."), "a new line")
+    os.write(writer, b"end\n")
+    os.close(writer)
+    check(busy.read_until("done") == "303-end\n301 O.K.\n303 O.K. ", "the command went on meanwhile")
+
+
+def who_asks(server):
+    """A command belongs to the session that it came with, whoever asks at the same time."""
+    ask = "CECHO ${$root.global.activeuser}\n"
+    sessions = {user: session_of(server, f"SESSION_ADD {user}") for user in ("anna", "bertha")}
+    for user, session in list(sessions.items()) * 2:
+        cookie = {"Cookie": f"session{server.port:05d}={session}"}
+        for method, path, body in (("POST", "/CMD/XML", ask), ("GET", "/CMD/XML/x/" + quote(ask.strip()), None)):
+            answer = server.request(method, path, body, cookie)[2].decode()
+            check(f"303 O.K. {user}\n" in answer, f"{user}: {answer}")
+    line = server.line(secret=None, headers=f"Cookie: session{server.port:05d}={sessions['anna']}\r\n")
+    line.command("DECLARE string $root.global.asked")
+    line.command("SCHEDULE EVAL CECHO $ {$root.global.asked = $root.global.activeuser}")
+    asked = wait_until(lambda: line.command("CECHO [${$root.global.asked}]") != ["303 O.K. []"] and
+                       line.command("CECHO ${$root.global.asked}"), "the scheduled command")
+    check(asked == ["303 O.K. anna"], f"scheduled by anna: {asked}")
+
+
+def used_template(server):
+    """A line that came with a one-time template keeps it when somebody uses it up."""
+    template = session_of(server, "SESSION_ADD -o -g *")
+    line = server.line(secret=None, headers=f"Cookie: session{server.port:05d}={template}\r\n")
+    check(result_of(server, f"usertrust/carla/{token('carla')}")[0] == 0, "the template admits her")
+    check(result_of(server, f"session/{template}")[0] == 3, "and is used up")
+    check(line.command("SESSION_SHOW") == [f"300 {template} U: G:* View Input Once"], "still its own")
+
+
 def result_of(server, path):
     status, headers, body = server.request("GET", "/Login/" + path)
     check(status == 200 and len(body) == 126, f"{path}: {status} {body}")
@@ -184,7 +227,8 @@ def logins(server):
 def main():
     macros = {"generic/auth/user": USER_MACRO, "generic/auth/group": GROUP_MACRO}
     with Server(sys.argv[1], "-d", "4,1023", macros=macros) as server:
-        for test in (bad_requests, escaped_paths, static_files, shrinking_file, commands, logins):
+        for test in (bad_requests, escaped_paths, static_files, shrinking_file, commands, logins, long_command, who_asks,
+                     used_template):
             test(server)
     with Server(sys.argv[1]) as server:
         check(result_of(server, "userpass/jane/x")[0] == 2, "without a site's own macros nobody gets in")
