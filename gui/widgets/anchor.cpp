@@ -302,7 +302,7 @@ void widget_anchor::start_rest() {
   rest_timer_ = MRTimerAdd(rest_before_hover, TIMER_ONCE, tell, this);
 }
 
-bool widget_anchor::process(const gii_event& event, auth_session* session) {
+bool widget_anchor::process(const gii_event& event, const std::shared_ptr<auth_session>& session) {
   const widget_hold hold;
   update_pointer(event);
   const widget_event what = {event, pointer_, session};

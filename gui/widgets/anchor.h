@@ -7,6 +7,7 @@
 // Its callback is activated when the user closes the window; without one the window's handlers decide.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "gui/widgets/widget.h"
@@ -30,7 +31,8 @@ class ZT_API_CLASS widget_anchor : public ggi_widget {
   // Paints widgets over what is there, for while a command runs: nothing is measured or placed.
   void paint_at_once(ggi_widget* widget);
 
-  bool process(const gii_event& event, auth_session* session);  // true when a widget took it
+  bool process(const gii_event& event,
+               const std::shared_ptr<auth_session>& session);  // true when a widget took it
   const widget_pointer& pointer() const { return pointer_; }
 
   ggi_widget* focus() const { return focus_.empty() ? nullptr : focus_.back(); }

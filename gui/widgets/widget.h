@@ -49,6 +49,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -134,7 +135,7 @@ struct widget_pointer {
 struct widget_event {
   gii_event event = {};
   widget_pointer pointer = {};
-  auth_session* session = nullptr;  // of the user who made it
+  std::shared_ptr<auth_session> session;  // of the user who made it
 
   gii_event_type type() const { return event.any.type; }
   uint32_t key() const {  // the symbol of a key that went down or repeats, else 0
