@@ -352,8 +352,8 @@ class file_loader {
   }
 
   void make_volumes(const std::vector<voxelfield*>& slices) {
-    std::vector<slice_place> places;
-    for (const voxelfield* slice : slices) places.push_back(place_of(*slice));
+    std::vector<slice_place> places(slices.size());
+    std::ranges::transform(slices, places.begin(), [](const voxelfield* slice) { return place_of(*slice); });
     voxelfield* largest = nullptr;
     for (const slice_stack& stack : arrange_slices(places)) {
       const std::string first = text_of(*slices[stack.members[0].slice], "Data/Path");

@@ -39,7 +39,7 @@ bool resident_converter::ask(const std::string& request, std::string& output) {
   return alive && size > 0;
 }
 
-converter_crew::converter_crew(std::vector<std::string> command) {
+converter_crew::converter_crew(const std::vector<std::string>& command) {
   for (int i = 0; i < max_workers; ++i) members_.push_back(std::make_unique<resident_converter>(command));
 }
 

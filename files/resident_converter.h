@@ -34,7 +34,7 @@ class resident_converter {
 // One for each worker that may need one.
 class converter_crew {
  public:
-  explicit converter_crew(std::vector<std::string> command);
+  explicit converter_crew(const std::vector<std::string>& command);
   resident_converter& of_worker(int worker) { return *members_[worker]; }
 
  private:

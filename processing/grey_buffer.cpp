@@ -7,6 +7,7 @@
 
 #include "core/parallel.h"
 #include "core/waitbar.h"
+#include "processing/deformation.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"
 
@@ -111,14 +112,24 @@ int64_t voxel_mix_back_to_grey(voxelfield* volume, const ef_vector* from, const 
   });
 }
 
-void voxel_copy_grey_to_back(voxelfield* volume) {
+void voxel_copy_grey_to_back(voxelfield* volume, seen how) {
   if (!has_back_buffer(volume)) return;
-  waitbarInit("Grey->Back", volume->size[2]);
-  change_block(volume, ef_vector_null, [](const two_greys& slice) {
-    for (size_t i = 0; i < slice.grey.size(); ++i) slice.set_back(i, slice.grey[i]);
-    return 0;
-  });
-  waitbarExit();
+  const waitbar progress("GreyToBack", volume->size[2]);
+  if (how == seen::as_is || deformstack_count() == 0) {
+    change_block(volume, ef_vector_null, [](const two_greys& slice) {
+      for (size_t i = 0; i < slice.grey.size(); ++i) slice.set_back(i, slice.grey[i]);
+      return 0;
+    });
+  } else {
+    const auto grey = volume_block<uint16_t>(volume, "Norm");
+    change_block(volume, ef_vector_null, [grey](const two_greys& slice) {
+      const int z = static_cast<int>((slice.grey.data() - grey.data) / grey.slice_size());
+      size_t i = 0;
+      for (int y = 0; y < grey.height; ++y)
+        for (int x = 0; x < grey.width; ++x) slice.set_back(i++, deformed_value(grey, x, y, z));
+      return 0;
+    });
+  }
   for (const char* name : {"Class", "Depth"})
     extrafield_changed(extrafield_get_byname(&volume->fields, name));
 }

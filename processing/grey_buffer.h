@@ -16,7 +16,9 @@ ZT_API int64_t voxel_xchg_grey_and_back(voxelfield* volume, const ef_vector* fro
 // The grey value becomes factor x back value + (1 - factor) x grey value, cut to a whole number.
 ZT_API int64_t voxel_mix_back_to_grey(voxelfield* volume, const ef_vector* from, const ef_vector* to,
                                       double factor);
-ZT_API void voxel_copy_grey_to_back(voxelfield* volume);  // of the first block
+// Of the first block; `deformed` as seen through the deformation stack.
+enum class seen { as_is, deformed };
+ZT_API_CLASS void voxel_copy_grey_to_back(voxelfield* volume, seen how = seen::as_is);
 
 ZT_API void voxel_set_classes(voxelfield* volume, int value);  // of the first block
 

@@ -1,5 +1,6 @@
 #include <csignal>
 
+#include "commands/deformation.h"
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/taskpool.h"
@@ -37,6 +38,7 @@ int main(int argc, char** argv) {
   rc_init();
   bus_init();
   sets_init();
+  deformstack_init();
   taskpool_init(global_config.threads);
 
   greet(options);

@@ -15,6 +15,7 @@
 #include <exception>
 #include <thread>
 
+#include "commands/deformation.h"
 #include "commands/table.h"
 #include "core/asker.h"
 #include "core/daemon.h"
@@ -322,6 +323,7 @@ void run_main_loop() {
 // The way up, backwards.
 void shut_down() {
   taskpool_exit();
+  deformstack_exit();
   sets_exit();
   rc_exit();
   bus_exit();

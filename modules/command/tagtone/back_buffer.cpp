@@ -9,10 +9,10 @@ int mod_command_tagtone_copy_greytoback(cmdentry* row, cmd_context* context, cha
   call.reads("Class");
   call.reads("Depth");
   call.reads("Norm");
-  while (call.option("d")) {  // through the deformation stack, which no command fills yet
-  }
+  seen how = seen::as_is;
+  while (call.option("d")) how = seen::deformed;
   if (call.answered()) return 0;
-  voxel_copy_grey_to_back(curvoxelfield);
+  voxel_copy_grey_to_back(curvoxelfield, how);
   call.changes(nullptr, curvoxelfield);
   return call.ok("Saved grey in backing store.");
 }
