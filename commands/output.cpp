@@ -6,6 +6,7 @@
 
 #include "commands/command_call.h"
 #include "commands/handlers.h"
+#include "core/descriptor.h"
 #include "core/paths.h"
 #include "language/connection.h"
 #include "language/reply.h"
@@ -35,7 +36,7 @@ class lifted_discard {
 // Gateway scripts build names from what a browser sent: nothing outside the data tree may be reached.
 bool copy_shared_file(tcp_connection* reply, const std::string& name) {
   const std::string path = has_parent_component(name) ? "" : find_shared_file(name);
-  const int file = path.empty() ? -1 : open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  const int file = path.empty() ? -1 : open_path(path.c_str());
   if (file < 0) return false;
   struct stat status;
   if (fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) {

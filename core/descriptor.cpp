@@ -9,6 +9,20 @@
 #include <string>
 #include <unordered_map>
 
+int open_path(const char* path, int flags, mode_t mode) {
+  const int descriptor = open(path, flags | O_CLOEXEC | O_NONBLOCK, mode);
+  if (descriptor >= 0) fcntl(descriptor, F_SETFL, flags & O_APPEND);
+  return descriptor;
+}
+
+FILE* open_path_stream(const char* path, char mode) {
+  const int descriptor = open_path(path, mode == 'r' ? O_RDONLY : O_WRONLY | O_APPEND | O_CREAT);
+  if (descriptor < 0) return nullptr;
+  FILE* const stream = fdopen(descriptor, mode == 'r' ? "rb" : "ab");
+  if (!stream) close(descriptor);
+  return stream;
+}
+
 size_t write_descriptor(int descriptor, std::string_view bytes) {
   size_t done = 0;
   while (done < bytes.size()) {

@@ -1,8 +1,19 @@
 // Reading and writing open descriptors: files, pipes, terminals and sockets alike.
 #pragma once
 
+#include <fcntl.h>
+
 #include <cstddef>
+#include <cstdio>
 #include <string_view>
+
+#include "core/descriptor.h"
+#include "core/export.h"
+
+// Opens what a user names, as open() and fopen() do, but waits for nobody: a named pipe that nobody writes is
+// empty, and one that nobody reads cannot be opened.
+ZT_API int open_path(const char* path, int flags = O_RDONLY, mode_t mode = 0666);
+ZT_API FILE* open_path_stream(const char* path, char mode = 'r');  // or 'a' to append
 
 // Writes all of it, however often the system takes only a part. Returns how much went out: less after an
 // error.

@@ -4,14 +4,18 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
+
+#include "core/descriptor.h"
 
 namespace {
 
@@ -89,7 +93,7 @@ FILE* open_stream(int descriptor, const char* path, bool save, int* piped, open_
 int create_part(const char* path, open_file* file) {
   struct stat old = {};
   const bool exists = stat(path, &old) == 0;
-  if (exists && !S_ISREG(old.st_mode)) return open(path, O_WRONLY | O_CLOEXEC);
+  if (exists && !S_ISREG(old.st_mode)) return open_path(path, O_WRONLY);
   if (exists && access(path, W_OK) != 0) return -1;
   // A link stays a link: the file that it leads to is replaced.
   char* const real = exists ? realpath(path, nullptr) : nullptr;
@@ -109,14 +113,19 @@ int create_part(const char* path, open_file* file) {
 }  // namespace
 
 int open_to_read(const char* path) {
-  // A named pipe without a writer is empty, instead of stopping everybody until one comes.
-  const int descriptor = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-  if (descriptor >= 0) fcntl(descriptor, F_SETFL, 0);
-  return descriptor;
+  const int descriptor = open_path(path);
+  struct stat status = {};
+  if (descriptor < 0 || fstat(descriptor, &status) != 0 || !S_ISFIFO(status.st_mode)) return descriptor;
+  // The writer may fall silent: a program that reads the pipe can be ended, this thread cannot.
+  child_process reader;
+  spawn_process({"cat"}, {.pipe_out = true, .in = descriptor}, &reader);
+  close(descriptor);
+  forget_process(reader);
+  return reader.out;
 }
 
 FILE* fileio_fopenloadfile(const char* path, int* piped) {
-  const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
+  const int descriptor = open_to_read(path);
   return descriptor < 0 ? nullptr : open_stream(descriptor, path, false, piped, {});
 }
 
@@ -126,15 +135,53 @@ FILE* fileio_fopensavefile(const char* path, int* piped) {
   return descriptor < 0 ? nullptr : open_stream(descriptor, path, true, piped, std::move(file));
 }
 
-int fileio_close(FILE* stream) {
+namespace {
+
+// Begins to write the file out, or waits until all of it is on the disk.
+bool write_out(const std::string& path, bool wait) {
+  int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0) file = open(path.c_str(), O_WRONLY | O_CLOEXEC);  // we may write what we may not read
+  if (file < 0) return false;
+  if (!wait) sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
+  const bool good = !wait || fsync(file) == 0 || errno == EINVAL || errno == ENOTSUP;  // some have no disk
+  close(file);
+  return good;
+}
+
+}  // namespace
+
+bool saved_set::finish(FILE* stream) {
   open_file file = forget(stream);
   bool good = !ferror(stream);
   good &= fclose(stream) == 0;
   if (file.program.pid >= 0) good &= wait_process(file.program) == 0;
-  if (file.part.empty()) return good ? 0 : -1;
-  if (good && rename(file.part.c_str(), file.target.c_str()) == 0) return 0;
-  unlink(file.part.c_str());
-  return -1;
+  if (file.part.empty()) return good;
+  files_.push_back({file.part, file.target});
+  return good && write_out(file.part, false);
+}
+
+bool saved_set::commit() {
+  const auto on_disk = [](const written_file& file) { return write_out(file.part, true); };
+  if (!std::ranges::all_of(files_, on_disk)) return false;
+  std::set<std::string> folders;
+  while (!files_.empty()) {
+    const written_file& next = files_.front();
+    if (rename(next.part.c_str(), next.target.c_str()) != 0) return false;
+    const size_t slash = next.target.rfind('/');
+    folders.insert(slash == std::string::npos ? "." : next.target.substr(0, slash + 1));
+    files_.erase(files_.begin());
+  }
+  for (const std::string& folder : folders) write_out(folder, true);  // the names
+  return true;
+}
+
+saved_set::~saved_set() {
+  for (const written_file& file : files_) unlink(file.part.c_str());
+}
+
+int fileio_close(FILE* stream) {
+  saved_set alone;
+  return alone.finish(stream) && alone.commit() ? 0 : -1;
 }
 
 void fileio_discard(FILE* stream) {

@@ -65,10 +65,28 @@ constexpr char penlayer_signature[] = "PENLAYER1\n";
 int open_to_read(const char* path);
 ZT_API FILE* fileio_fopenloadfile(const char* path, int* piped);
 // What is written takes the place of an older file when fileio_close returns 0; until then, and after any
-// failure, that file is untouched.
+// failure, that file is untouched. It is then on the disk, whatever happens to the machine.
 ZT_API FILE* fileio_fopensavefile(const char* path, int* piped);
 ZT_API int fileio_close(FILE* stream);
 ZT_API void fileio_discard(FILE* stream);  // closes a file that is not to be saved after all
+
+// Files that belong together: each is written and finished, then all take their places, or none does.
+class saved_set {
+ public:
+  ~saved_set();  // what has not taken its place goes
+  saved_set() = default;
+  saved_set(const saved_set&) = delete;
+  saved_set& operator=(const saved_set&) = delete;
+
+  bool finish(FILE* stream);  // instead of fileio_close
+  bool commit();
+
+ private:
+  struct written_file {
+    std::string part, target;
+  };
+  std::vector<written_file> files_;
+};
 
 // A file that is written whole or not at all.
 class saved_file {

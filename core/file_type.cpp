@@ -8,6 +8,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "core/descriptor.h"
 #include "core/file_access.h"
 
 namespace {
@@ -158,7 +159,7 @@ size_t read_descriptor(void* context, void* buffer, size_t bytes) {
 }
 
 int type_of_output(const char* path, const char* program) {
-  const int file = open(path, O_RDONLY | O_CLOEXEC);
+  const int file = open_path(path);
   if (file < 0) return 0;
   const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC);
   child_process child;
@@ -213,7 +214,7 @@ int getmagic_fromfd_tomem(int descriptor, void* buffer, int* length) {
 }
 
 int getmagic(const char* path) {
-  const int file = open(path, O_RDONLY | O_CLOEXEC);
+  const int file = open_path(path);
   if (file < 0) return 0;
   char buffer[1024];
   int length = sizeof buffer;

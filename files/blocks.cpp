@@ -15,6 +15,8 @@
 
 namespace {
 
+constexpr size_t blocks_a_push = 64;
+
 class progress {
  public:
   progress(const char* title, size_t total) {
@@ -105,6 +107,10 @@ bool write_blocks(FILE* stream, size_t element_size, size_t elements, const char
     const size_t count = std::min(block, elements - first);
     body(buffer.data(), first, count);
     if (fwrite(buffer.data(), element_size, count, stream) != count) return false;
+    // The reply waits until all is on the disk: let that begin early.
+    if (start >= 0 && first / block % blocks_a_push == 0) {
+      sync_file_range(fileno(stream), start, 0, SYNC_FILE_RANGE_WRITE);
+    }
     waitbarUpdate(0, 1, 0);
   }
   return true;

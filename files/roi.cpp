@@ -2,6 +2,7 @@
 #include <memory>
 #include <vector>
 
+#include "core/descriptor.h"
 #include "core/file_access.h"
 #include "files/field_merge.h"
 #include "volume/field_access.h"
@@ -72,7 +73,7 @@ class roi_reader {
 }  // namespace
 
 int voxel_merge_roi(view*, const char* path, int rule, int class_value) {
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path, "rbe"), fclose);
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(open_path_stream(path), fclose);
   if (!file) return FILE_NOT_OPENED_TO_LOAD;
   extrafield* const field = volume_getfield_checksize_defpath("Class", EF_U8);
   if (!field) return FILE_NO_FIELD;

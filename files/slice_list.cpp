@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/descriptor.h"
 #include "core/file_access.h"
 #include "core/log.h"
 #include "core/parallel.h"
@@ -69,7 +70,7 @@ std::string picture_comments(const std::string& path, resident_converter& dicom)
   }
   // A program for each of hundreds of headers would take far longer than the pictures themselves.
   if (type == MAGIC_16HL || (type >= MAGIC_PBM && type <= MAGIC_PPM)) {
-    FILE* const picture = fopen(path.c_str(), "rbe");
+    FILE* const picture = open_path_stream(path.c_str());
     if (picture) comments = pnm_comments(picture);
     if (picture) fclose(picture);
     return comments;

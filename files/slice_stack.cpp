@@ -42,9 +42,9 @@ class slice_output {
 
   FILE* stream() const { return stream_; }
   // Has everything arrived?
-  bool finish() {
+  bool finish(saved_set& stack) {
     FILE* const stream = std::exchange(stream_, nullptr);
-    if (command_.pid < 0) return fileio_close(stream) == 0;
+    if (command_.pid < 0) return stack.finish(stream);
     const bool written = !ferror(stream);
     return (fclose(stream) == 0) & written & (wait_process(command_) == 0);
   }
@@ -169,7 +169,7 @@ void write_fields(FILE* stream, const slice_fields& fields, int z, const volume_
 }
 
 int save_slice(const voxelfield& volume, const slice_fields& fields, int z, const std::string& path,
-               int options) {
+               int options, saved_set& stack) {
   slice_output output(path);
   if (!output.stream()) {
     debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "Unable to open file %s !\n", path.c_str());
@@ -178,7 +178,7 @@ int save_slice(const voxelfield& volume, const slice_fields& fields, int z, cons
   metadata_copy metadata;
   describe_slice(volume, z, metadata);
   (options & STACK_FST ? write_fields : write_picture)(output.stream(), fields, z, metadata.get());
-  return output.finish() ? 0 : int{FILE_NOT_WRITTEN};
+  return output.finish(stack) ? 0 : int{FILE_NOT_WRITTEN};
 }
 
 }  // namespace
@@ -192,13 +192,14 @@ int voxel_save_P5(view* where, const char* path, int options) {
   describe_series(*volume);
 
   std::string name = path;
+  saved_set stack;
   int result = 0;
   waitbarInit("Saving image stack.", volume->size[2]);
   for (int z = 0; z < volume->size[2] && result == 0; ++z) {
-    result = save_slice(*volume, fields, z, name, options);
+    result = save_slice(*volume, fields, z, name, options, stack);
     if (!(options & STACK_ONE_PATH)) name = next_numbered_name(name);
     waitbarUpdate(0, 1, 0);
   }
   waitbarExit();
-  return result;
+  return result || stack.commit() ? result : int{FILE_NOT_WRITTEN};
 }

@@ -2,6 +2,7 @@
 
 #include <stdlib.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <csignal>
 #include <filesystem>
@@ -346,6 +347,21 @@ TEST_CASE("a full disk") {
   for (const int result : results) CHECK(result == FILE_NOT_WRITTEN);
   CHECK(world.read("old") == "old");
   CHECK(world.files() == 1);
+}
+
+TEST_CASE("a stack replaces an old one as a whole") {
+  const file_world world;
+  make_volume("Main", sizes(2, 2, 3));
+  for (const char* name : {"a1", "a2"}) world.write(name, "old");
+  const std::string first = world.path("a1"), third = world.path("a3");
+  REQUIRE(mkdir(third.c_str(), 0700) == 0);
+  CHECK(voxel_save_P5(nullptr, first.c_str(), 0) == FILE_NOT_OPENED_TO_SAVE);
+  CHECK(world.read("a1") == "old");
+  CHECK(world.files() == 3);
+  REQUIRE(rmdir(third.c_str()) == 0);
+  CHECK(voxel_save_P5(nullptr, first.c_str(), 0) == 0);
+  for (const char* name : {"a1", "a2", "a3"}) CHECK(world.read(name).starts_with("P5\n"));
+  CHECK(world.files() == 3);
 }
 
 TEST_CASE("differences are for the file only") {

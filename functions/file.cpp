@@ -133,7 +133,7 @@ static varentry* open_file(func_call& call, const char* path, std::string_view f
   if (has(flags, 'e')) how |= O_EXCL;
   if (has(flags, 't')) how |= O_TRUNC;
   if (has(flags, 'a')) how |= O_APPEND;
-  const int descriptor = open(path, how | O_CLOEXEC, static_cast<mode_t>(mode.value_or(0666)));
+  const int descriptor = open_path(path, how, static_cast<mode_t>(mode.value_or(0666)));
   return descriptor < 0 ? nullptr : file_object(call, {{"fd", descriptor}});
 }
 

@@ -13,6 +13,7 @@
 #include <new>
 #include <vector>
 
+#include "core/descriptor.h"
 #include "core/file_access.h"
 #include "core/process.h"
 #include "images/colorframe.h"
@@ -29,7 +30,7 @@ struct stream_closer {
 };
 using owned_stream = std::unique_ptr<FILE, stream_closer>;
 
-owned_stream open_picture(const char* path) { return owned_stream(path ? fopen(path, "rbe") : nullptr); }
+owned_stream open_picture(const char* path) { return owned_stream(path ? open_path_stream(path) : nullptr); }
 
 constexpr uint16_t opaque = 0xffff;
 

@@ -1,10 +1,10 @@
 // The script cache: files are read once and stay in memory while somebody uses them or there is room.
 #include <algorithm>
 #include <cstring>
-#include <filesystem>
-#include <fstream>
+#include <memory>
 #include <optional>
 
+#include "core/descriptor.h"
 #include "core/log.h"
 #include "core/paths.h"
 #include "language/encrypted.h"
@@ -17,15 +17,15 @@ static constexpr int cache_limit = 0x100000;  // bytes of stored text, beyond wh
 static constexpr size_t largest_script = size_t{64} << 20;  // a macro named "/dev/zero" ends here
 
 static std::optional<std::string> read_file(const std::string& path) {
-  std::error_code error;
-  std::ifstream file(path, std::ios::binary);
-  if (!file || std::filesystem::is_directory(path, error)) return std::nullopt;
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(open_path_stream(path.c_str()), fclose);
+  if (!file) return std::nullopt;
   std::string text;
   char block[16384];
-  while (file.read(block, sizeof block) || file.gcount() > 0) {
-    text.append(block, file.gcount());
+  while (const size_t got = fread(block, 1, sizeof block, file.get())) {
+    text.append(block, got);
     if (text.size() > largest_script) return std::nullopt;
   }
+  if (ferror(file.get())) return std::nullopt;  // a folder
   return text;
 }
 

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/asker.h"
+#include "core/descriptor.h"
 #include "core/global_state.h"
 #include "core/log.h"
 #include "core/main_thread.h"
@@ -189,8 +190,7 @@ int load_batch_sd(script_handle* script, const char* label, cmd_context* context
 }
 
 int rc_set_outconn(const char* path, int discard, int open_flags, int mode) {
-  const int descriptor =
-      path ? open(path, open_flags | O_CLOEXEC, mode) : fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0);
+  const int descriptor = path ? open_path(path, open_flags, mode) : fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0);
   if (descriptor < 0) return -1;
   close(std::exchange(script_output->socket, descriptor));
   if (discard)

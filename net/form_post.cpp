@@ -43,7 +43,7 @@ static std::string part_header(const http_form_part& part, const std::string& bo
 
 // Exactly `length` bytes, as announced: what the file no longer has is sent as zeros.
 static void send_file(int socket, const char* path, int64_t length) {
-  const int file = open(path, O_RDONLY | O_CLOEXEC);
+  const int file = open_path(path);
   char block[65536];
   while (length > 0) {
     const auto wanted = static_cast<size_t>(std::min<int64_t>(length, sizeof block));

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/descriptor.h"
 #include "core/file_access.h"
 #include "core/log.h"
 #include "view/renderer.h"
@@ -77,7 +78,7 @@ int clut_load(renderer* instance, const char* path, clut_color* difference) {
   const int type = getmagic(path);
   if (type == MAGIC_ERROR) return refuse(1, "Clut file not found.\n");
   if (type != MAGIC_PPM) return refuse(2, "clut file must be P6 format.\n");
-  const std::unique_ptr<FILE, stream_close> stream(fopen(path, "rb"));
+  const std::unique_ptr<FILE, stream_close> stream(open_path_stream(path));
   if (!stream) return 1;
 
   char line[1024];

@@ -150,7 +150,7 @@ int getmagic_open_compressed_fd(int input, int* output) {
 }
 
 int getmagic_open_compressed(const char* path, int* output) {
-  return getmagic_open_compressed_fd(open(path, O_RDONLY | O_CLOEXEC), output);
+  return getmagic_open_compressed_fd(open_to_read(path), output);
 }
 
 FILE* open_file_for_load(const char* path, int type) {

@@ -60,6 +60,23 @@ def hanging_commands(server):
     wait_until(lambda: not pathlib.Path("/proc", pid.read_text().strip()).exists(), "the program lives on")
 
 
+def named_pipes(server):
+    """One that nobody writes is empty; a silent writer stops only who reads."""
+    path = server.work / "pipe"
+    os.mkfifo(path)
+    line = server.line()
+    for command in ("LOAD pipe", "MERGE pipe", "MERGECLASS pipe", "MERGEGREY pipe", "MERGEROI 1 pipe",
+                    f"MACRO {path}", f"SCRIPT_OUTPUT {path}", "SAVE pipe",
+                    'CECHO ${$root.func.file.open("pipe", "r")}', 'CECHO ${$root.func.file.open("pipe", "w")}'):
+        check(line.reply(command), command)
+    writer = os.open(path, os.O_RDWR)
+    line.send("LOAD pipe\n")
+    time.sleep(0.1)
+    vanish(line.socket)
+    check(server.line().reply("CECHO a") == "303 O.K. a\n", "a silent writer holds up the others")
+    os.close(writer)
+
+
 def hanging_requests(server):
     session = server.line().reply("SESSION_SHOW").split()[1]
     for request in ("GET /CMD/XML/1/SPAWNPROCESS+sleep+1000 HTTP/1.1\r\n{}\r\n",
@@ -107,7 +124,7 @@ def endless_script_and_signal(program):
 
 def main():
     with StandIn("gunzip", "sleep 1000; cat"), Server(sys.argv[1], macros=MACROS) as server:
-        for test in (hanging_commands, hanging_requests, background_tasks_go_on):
+        for test in (hanging_commands, named_pipes, hanging_requests, background_tasks_go_on):
             test(server)
     with StandIn("gzip", '[ "$1" = -1 ] && sleep 1; exec /bin/gzip "$@"'):
         signals(sys.argv[1])

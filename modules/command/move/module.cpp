@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "commands/command_call.h"
+#include "core/descriptor.h"
 #include "language/module.h"
 #include "net/position_bus.h"
 #include "view/position_file.h"
@@ -27,7 +28,7 @@ int view_play(cmdentry* row, cmd_context* context, char* args) {
   view* const where = call.current_view();
   const std::string path = call.word(1023, "file");
   if (call.answered()) return 0;
-  stream file(fopen(path.c_str(), "rbe"));
+  stream file(open_path_stream(path.c_str()));
   char line[1024];
   if (!file || !fgets(line, sizeof line, file.get())) return call.fail("Can't read the file.");
   posfile_stop(where);
@@ -42,7 +43,7 @@ int view_savepos(cmdentry* row, cmd_context* context, char* args) {
   const view* const where = call.current_view();
   const std::string path = call.word(1023, "file");
   if (call.answered()) return 0;
-  stream file(fopen(path.c_str(), "abe"));
+  stream file(open_path_stream(path.c_str(), 'a'));
   if (!file || fseek(file.get(), 0, SEEK_END) != 0) return call.fail("Can't write the file.");
   const long length = ftell(file.get());
   if (length == 0) {
