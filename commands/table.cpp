@@ -124,7 +124,7 @@ int intcommand_init() {
     return 1;
   }
   bfs_init(internal);
-  if (!find_shared_file("macros").empty()) return 0;
+  if (!find_installed_file("macros").empty()) return 0;
   debug_printf(LOG_SYS_INITEXIT, LOG_SEV_ERROR, "intcommand_init:Can't find macro path.\n");
   return 1;
 }

@@ -17,9 +17,9 @@ char prog_path[1024];
 char prog_name[256];
 char ENV_PATH_PATH[10240];
 
-const char* const shared_data_path =
-    "$(progpath)/share/mirel/override|$(HOME)/.mirel/share|$(progpath)/share/mirel|.";
-// The current directory is no place for code: it may be anybody's data.
+#define INSTALLED_DATA_PATH "$(progpath)/share/mirel/override|$(HOME)/.mirel/share|$(progpath)/share/mirel"
+const char* const installed_data_path = INSTALLED_DATA_PATH;
+const char* const shared_data_path = INSTALLED_DATA_PATH "|.";
 const char* const module_path = "$(progpath)/lib/mirel/override|$(HOME)/.mirel/lib|$(progpath)/lib/mirel";
 const char* const system_config_path =
     "/etc/mirel/override|$(progpath)/share/mirel/override/etc|$(HOME)/.mirel/etc|$(progpath)/share/mirel/etc|"
@@ -158,10 +158,13 @@ int system_get_num_processors() {
   return count;
 }
 
-std::string find_shared_file(const std::string& name) {
+static std::string find_readable(const char* list, const std::string& name) {
   char path[4096];
-  return getfilepath(shared_data_path, name.c_str(), R_OK, path, sizeof path) ? path : "";
+  return getfilepath(list, name.c_str(), R_OK, path, sizeof path) ? path : "";
 }
+
+std::string find_shared_file(const std::string& name) { return find_readable(shared_data_path, name); }
+std::string find_installed_file(const std::string& name) { return find_readable(installed_data_path, name); }
 
 bool has_parent_component(const std::string& name) {
   return ("/" + name + "/").find("/../") != std::string::npos;

@@ -10,10 +10,11 @@
 
 #include "core/export.h"
 
-ZT_API char prog_path[1024];                // installation directory, "" when unknown
-ZT_API char prog_name[256];                 // the program's file name
-ZT_API char ENV_PATH_PATH[10240];           // PATH as a search list
-ZT_API const char* const shared_data_path;  // scripts, colour tables, pictures, fonts, help, catalogues
+ZT_API char prog_path[1024];                   // installation directory, "" when unknown
+ZT_API char prog_name[256];                    // the program's file name
+ZT_API char ENV_PATH_PATH[10240];              // PATH as a search list
+ZT_API const char* const shared_data_path;     // scripts, colour tables, pictures, fonts, help, catalogues
+ZT_API const char* const installed_data_path;  // the same without the working directory, which is the last
 ZT_API const char* const module_path;
 ZT_API const char* const system_config_path;
 
@@ -29,6 +30,9 @@ ZT_API int system_get_num_processors();
 
 // The shared data file of that name, or "".
 std::string find_shared_file(const std::string& name);
+// The same for what decides what the program does: scripts, secrets, pages. The working directory may hold
+// anybody's data.
+std::string find_installed_file(const std::string& name);
 // Does the name have a ".." component? One that comes from outside must not lead out of its folder.
 bool has_parent_component(const std::string& name);
 

@@ -79,7 +79,7 @@ script_cache_entry* script_cache(const char* name) {
   const std::string given = name;
   if (given.size() >= sizeof(script_cache_entry::name)) return nullptr;
   const bool is_path = given.starts_with("/") || given.starts_with("./");
-  const auto file = read_file(is_path ? given : find_shared_file("macros/" + given));
+  const auto file = read_file(is_path ? given : find_installed_file("macros/" + given));
   if (!file) return nullptr;
 
   auto text = std::make_unique<script_text>();

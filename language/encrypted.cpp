@@ -13,7 +13,7 @@
 using cipher_context = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
 
 std::optional<cipher_block> read_macro_key() {
-  std::ifstream file(find_shared_file("config/macrokey"));
+  std::ifstream file(find_installed_file("config/macrokey"));
   std::string digits(2 * sizeof(cipher_block), '\0');
   cipher_block key;
   if (!file.read(digits.data(), static_cast<std::streamsize>(digits.size())) ||

@@ -176,7 +176,7 @@ int authUserInGroup(const char* user, const char* group) {
 }
 
 int getcookie(char* buffer, int size) {
-  const std::string path = find_shared_file("config/cookie");
+  const std::string path = find_installed_file("config/cookie");
   std::ifstream file(path);
   if (path.empty() || !file) {
     fputs("No cookie file found! Remote control disabled.\n", stderr);

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "core/descriptor.h"
 #include "core/log.h"
 #include "core/paths.h"
 #include "language/reply.h"
@@ -40,8 +41,7 @@ static const char* mime_type(const std::string& path, std::string_view header) {
 
 // The open file, or -1 with the status code and text of the failure.
 static int open_for_reading(std::string& path, struct stat* status, int* code, const char** error) {
-  constexpr int flags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;  // a named pipe must not hold us up
-  int file = open(path.c_str(), flags);
+  int file = open_path(path.c_str());
   if (file < 0) {
     debug_printf(LOG_SYS_NETWORK, LOG_SEV_DEBUG, "HTTP: Not found: '%s'\n", path.c_str());
     *code = 404;
@@ -57,7 +57,7 @@ static int open_for_reading(std::string& path, struct stat* status, int* code, c
   } else if (S_ISDIR(status->st_mode) && path.ends_with('/')) {
     close(file);
     path += "index.html";
-    file = open(path.c_str(), flags);
+    file = open_path(path.c_str());
     if (file < 0) {
       *code = 404;
       *error = "No index file found.\r\n";
@@ -72,7 +72,7 @@ static int open_for_reading(std::string& path, struct stat* status, int* code, c
 
 int http_serve_file(tcp_connection* connection, http_request& request) {
   char folder[1024];
-  if (!getfilepath(shared_data_path, request.folder, R_OK, folder, sizeof folder)) return 404;
+  if (!getfilepath(installed_data_path, request.folder, R_OK, folder, sizeof folder)) return 404;
   std::string path(request.rest.substr(0, request.rest.find('?')));
   if (!http_unescape(path, true)) {
     request.error = "Unable to unescape URI.\r\n";

@@ -164,7 +164,7 @@ static void publish_config(var_scope* scope) {
 
 static void publish_directories(var_scope* global) {
   var_scope* dir = var_add_struct(global, "dir")->as_scope();
-  var_add_string(dir, "macros", find_shared_file("macros").c_str());
+  var_add_string(dir, "macros", find_installed_file("macros").c_str());
   var_scope* subdir = var_add_struct(global, "subdir")->as_scope();
   for (const char* name : {"scripts", "macros", "wizards", "man", "config", "clut"}) {
     var_add_string(subdir, name, (std::string(name) + "/").c_str());

@@ -84,7 +84,7 @@ void set_personality(const char* name) {
   global_state.personality = name;
   debug_printf(log_system, LOG_SEV_DEBUG, "zemtal: INFO: Assuming %s personality.\n", name);
   textdomain(name);
-  bindtextdomain(name, find_shared_file("locale").c_str());
+  bindtextdomain(name, find_installed_file("locale").c_str());
   bind_textdomain_codeset(name, "ISO8859-1");
 }
 

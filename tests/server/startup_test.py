@@ -63,6 +63,17 @@ def test_exit_codes(directory):
     check(code == 1 and "Bind failed" in output, f"port taken: {code} {output}")
 
 
+def test_working_directory(directory):
+    """It may hold anybody's data: no scripts and no secrets."""
+    script = os.path.join(directory, "macros/zemtal/default/startup")
+    os.makedirs(os.path.dirname(script))
+    with open(script, "w", encoding="latin-1") as macro:
+        macro.write("QUITPROGRAM 5\n")
+    code, output = run("-P", str(free_port()), "-H", "127.0.0.1", "-b", "SCHEDULE QUITPROGRAM 3",
+                       directory=directory)
+    check(code == 3, f"a script in the working directory ran: {code} {output}")
+
+
 def test_personality_scripts(directory):
     """They run in their order; what a personality lacks for the start, the program's own provides."""
     macros = {
@@ -120,4 +131,5 @@ with tempfile.TemporaryDirectory() as folder:
     test_log_options(folder)
     test_exit_codes(folder)
     test_greeting(folder)
+    test_working_directory(folder)
     test_personality_scripts(folder)
