@@ -69,6 +69,17 @@ class ZT_API_CLASS command_call {
     if (!answered_ && reader(&cursor_, out...) != 0) invalid(what);
   }
 
+  // For parameters that may be left out: the first one that is missing or unreadable ends the list, and all
+  // that are read like this from then on keep their values. True for those that were read.
+  //   call.optional_read(parse_getdouble, &tolerance);
+  //   call.optional_read(parse_getsint, &steps);
+  template <class... Out>
+  bool optional_read(int (*reader)(char**, Out...), std::type_identity_t<Out>... out) {
+    ++parameter_;
+    list_ended_ = list_ended_ || answered_ || reader(&cursor_, out...) != 0;
+    return !list_ended_;
+  }
+
   // A parameter that lists classes, such as "1-3,7". It fills a scratch set of its own, whose mask comes
   // back. With `absent` the classes of those sets stand in for a list that is missing or malformed.
   uint32_t class_set(const char* what, std::optional<uint32_t> absent = {});
@@ -133,6 +144,7 @@ class ZT_API_CLASS command_call {
   const char* synopsis_ = "";
   int parameter_ = 0;
   bool answered_ = false;
+  bool list_ended_ = false;
   int class_sets_ = 0;
   std::vector<extrafield*> changing_;
   voxelfield* changing_volume_ = nullptr;

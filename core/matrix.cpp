@@ -123,6 +123,8 @@ affine_map inverse(const affine_map& map) {
   return result;
 }
 
+flat_plane mapped(const flat_plane& plane, const affine_map& map) { return unmapped(plane, inverse(map)); }
+
 void matrix_solve_svd(int m, int n, const double* a, const double* b, double* x) {
   if (m < 1 || n < 1) return matrix_zero(1, std::max(n, 0), x);
   const Eigen::Map<const Eigen::MatrixXd> system(a, m, n);

@@ -28,6 +28,8 @@ ZT_API double matrix_determinant(int cols, int rows, const double* matrix);  // 
 // Of a 3 x 3 matrix. There is no test for a singular one.
 ZT_API void matrix_invert(const double in[9], double out[9]);
 ZT_API_CLASS affine_map inverse(const affine_map& map);
+// A plane after its points were mapped: its normal takes the inverse transposed matrix.
+ZT_API_CLASS flat_plane mapped(const flat_plane& plane, const affine_map& map);
 // The shortest x that comes nearest to solving A x = b. A has m rows and n columns and is given column by
 // column. Numbers that are not finite yield none that are.
 ZT_API void matrix_solve_svd(int m, int n, const double* a, const double* b, double* x);

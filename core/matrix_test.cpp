@@ -141,3 +141,12 @@ TEST_CASE("arithmetic of polynomials") {
   CHECK(numbers(identity, identity + 3) == numbers{1, -2, 1});
   polynomial_free(identity);
 }
+
+TEST_CASE("planes keep their points when these are mapped") {
+  const affine_map map = {{2, 0.5, 0, 0, 1, -1, 0.25, 0, 3}, {10, -4, 7}};
+  const flat_plane plane = {{1, 2, -0.5}, 3};
+  const flat_plane there = mapped(plane, map), back = unmapped(there, map);
+  for (const vector3& p : {vector3{0, 0, 0}, vector3{1, 2, 3}, vector3{-5, 0.5, 8}}) {
+    check_near({there(map(p)), back(p)}, {plane(p), plane(p)});
+  }
+}

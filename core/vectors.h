@@ -36,3 +36,18 @@ struct affine_map {
   vector3 turn(const vector3& v) const { return matrix_times(matrix, v); }  // for directions
   vector3 operator()(const vector3& p) const { return turn(p) + offset; }
 };
+
+// The points p with dot(normal, p) = distance.
+struct flat_plane {
+  vector3 normal;
+  double distance;
+
+  double operator()(const vector3& p) const { return dot(normal, p) - distance; }  // positive on one side
+};
+// The same plane before its points were mapped: that in the voxels of a volume for one in the world, if `map`
+// leads from there into the world. The value of a point is the same in both.
+constexpr flat_plane unmapped(const flat_plane& plane, const affine_map& map) {
+  const double *const m = map.matrix, x = plane.normal.x, y = plane.normal.y, z = plane.normal.z;
+  return {{m[0] * x + m[3] * y + m[6] * z, m[1] * x + m[4] * y + m[7] * z, m[2] * x + m[5] * y + m[8] * z},
+          plane.distance - dot(plane.normal, map.offset)};
+}

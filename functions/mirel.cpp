@@ -104,10 +104,9 @@ static void set_element(func_call& call, voxelfield* volume, const char* name, d
 // ---- Placement ----
 
 // Nothing when the volume is flat along an axis.
-static std::optional<func_vector> into_voxels(const affine_map& to_world, const func_vector& v) {
-  const func_vector result = inverse(to_world).turn(v);
-  if (!std::isfinite(result.x + result.y + result.z)) return {};
-  return result;
+static std::optional<func_vector> if_finite(const func_vector& v) {
+  if (!std::isfinite(v.x + v.y + v.z)) return {};
+  return v;
 }
 
 static func_vector local_to_global(func_vector v, voxelfield* volume) {
@@ -118,12 +117,11 @@ static func_vector local_to_global_move(func_vector v, voxelfield* volume) {
 }
 
 static std::optional<func_vector> global_to_local(func_vector v, voxelfield* volume) {
-  return into_voxels(voxel_to_world(*volume), v);
+  return if_finite(world_to_voxel(*volume).turn(v));
 }
 
 static std::optional<func_vector> global_to_local_move(func_vector v, voxelfield* volume) {
-  const affine_map to_world = voxel_to_world(*volume);
-  return into_voxels(to_world, v - to_world.offset);
+  return if_finite(world_to_voxel(*volume)(v));
 }
 
 namespace {
@@ -149,7 +147,7 @@ bool read_argument(func_call& call, const char* label, world_direction& value) {
 
 static const char* local_axis(world_direction direction) {
   if (!direction.vector || !curvoxelfield) return nullptr;
-  const auto local = into_voxels(voxel_to_world(*curvoxelfield), *direction.vector);
+  const auto local = if_finite(world_to_voxel(*curvoxelfield).turn(*direction.vector));
   if (!local) return nullptr;
   const double components[3] = {local->x, local->y, local->z};
   return vec_getmaxaxis_str(components, 0);

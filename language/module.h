@@ -11,10 +11,19 @@
 #include "core/export.h"
 #include "core/global_state.h"
 #include "core/log.h"
+#include "language/command.h"
 
 #define ZT_MODULE(kind, name)                          \
   ZT_API int mod_##kind##_##name##_init(void* handle); \
   ZT_API int mod_##kind##_##name##_exit(void* handle)
+
+// Both functions of a module that brings a table of commands: ZT_COMMAND_MODULE(foo, commands);
+#define ZT_COMMAND_MODULE(name, commands)                                                    \
+  int mod_command_##name##_init(void*) {                                                     \
+    return module_add_commands(#name, commands,                                              \
+                               reinterpret_cast<resource_owner>(mod_command_##name##_init)); \
+  }                                                                                          \
+  int mod_command_##name##_exit(void*) { return command_unregister(&global_state.command, #name); }
 
 ZT_API int module_init(const char* kind);
 ZT_API int module_save_init();
@@ -28,4 +37,9 @@ inline bool module_matches_host() {
   if (global_state.interface_tag == module_interface_tag) return true;
   debug_printf(LOG_SYS_DLL, LOG_SEV_ERROR, "Module version mismatch\n");
   return false;
+}
+
+inline int module_add_commands(const char* name, cmdentry* commands, resource_owner owner) {
+  if (!module_matches_host()) return 1;
+  return command_register(&global_state.command, name, commands, owner, 3, 500);
 }

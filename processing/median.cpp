@@ -8,6 +8,7 @@
 
 #include "core/waitbar.h"
 #include "processing/median_rows.h"
+#include "processing/row_order.h"
 #include "processing/sliding_median.h"
 
 using median_rows::neighbour;
@@ -155,40 +156,6 @@ int64_t median_into_back(const voxels<const uint16_t>& grey, const voxels<uint8_
 }
 
 namespace {
-
-// Lets the workers filter slices side by side as if they came one after the other: a row begins when all rows
-// before it that it sees are done, and so none changes that an earlier one still reads.
-class row_order {
- public:
-  row_order(int slices, int rows, int reach) : rows_(rows), reach_(reach), done_(slices) {}
-
-  void wait_for(int row, int slice) {
-    if (slice == 0) return;
-    const int needed = std::min(row + reach_ + 1, rows_);
-    for (int done; (done = done_[slice - 1].load()) < needed;) done_[slice - 1].wait(done);
-  }
-  void finish(int rows, int slice) {
-    done_[slice].store(rows);
-    done_[slice].notify_all();
-  }
-
-  // Nobody waits for a slice that an abort or an error ended.
-  class guard {
-   public:
-    guard(row_order& order, int slice) : order_(order), slice_(slice) {}
-    ~guard() { order_.finish(order_.rows_, slice_); }
-    guard(const guard&) = delete;
-    guard& operator=(const guard&) = delete;
-
-   private:
-    row_order& order_;
-    const int slice_;
-  };
-
- private:
-  const int rows_, reach_;
-  std::vector<std::atomic<int>> done_;  // rows of each slice
-};
 
 class filter_in_place {
  public:

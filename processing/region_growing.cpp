@@ -10,6 +10,7 @@
 
 #include "core/waitbar.h"
 #include "language/var_fields.h"
+#include "processing/neighbours.h"
 #include "view/view.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"
@@ -39,39 +40,6 @@ struct progress_bar {
   void step(int more = 0) const { waitbarUpdate(0, 1, more); }
 };
 
-// A step to a neighbour: its offset in the volume's planes, too.
-struct neighbour {
-  int32_t x, y, z;
-  ptrdiff_t offset = 0;
-};
-
-// The six across faces first, then the others in lexicographic order.
-constexpr std::array<neighbour, 26> all_neighbours = [] {
-  std::array<neighbour, 26> table{{{-1, 0, 0}, {0, -1, 0}, {0, 0, -1}, {0, 0, 1}, {0, 1, 0}, {1, 0, 0}}};
-  size_t count = 6;
-  for (int x = -1; x <= 1; ++x) {
-    for (int y = -1; y <= 1; ++y) {
-      for (int z = -1; z <= 1; ++z) {
-        if (x * x + y * y + z * z > 1) table[count++] = {x, y, z};
-      }
-    }
-  }
-  return table;
-}();
-
-// The eight in the plane across an axis, in lexicographic order.
-constexpr std::array<neighbour, 8> planar_neighbours(int axis) {
-  std::array<neighbour, 8> table{};
-  size_t count = 0;
-  for (int u = -1; u <= 1; ++u) {
-    for (int v = -1; v <= 1; ++v) {
-      if (u == 0 && v == 0) continue;
-      table[count++] = axis == 0 ? neighbour{0, u, v} : axis == 1 ? neighbour{u, 0, v} : neighbour{u, v, 0};
-    }
-  }
-  return table;
-}
-
 // Do the marked ones of eight planar neighbours all touch each other, directly or through others of them?
 constexpr std::array<bool, 256> one_group = [] {
   constexpr int u[] = {-1, -1, -1, 0, 0, 1, 1, 1}, v[] = {-1, 0, 1, -1, 1, -1, 0, 1};
@@ -94,9 +62,7 @@ constexpr std::array<bool, 256> one_group = [] {
 class region {
  public:
   region(voxels<uint8_t> classes, voxels<const uint8_t> depth, uint8_t fill)
-      : classes_(classes), depth_(depth), fill_(fill), around_(all_neighbours) {
-    set_offsets(around_);
-  }
+      : classes_(classes), depth_(depth), fill_(fill) {}
 
   // Climbs to a place that no neighbour exceeds in depth. False when nothing may grow from the seed.
   bool climb(voxel_position seed) {
@@ -108,7 +74,7 @@ class region {
       higher = false;
       uint8_t deepest = depth_.data[index(seed)];
       voxel_position next = seed;
-      each_neighbour(around_, seed, [&](const voxel_position& position, size_t at, size_t) {
+      each_index_around(all_neighbours, seed, [&](const voxel_position& position, size_t at, size_t) {
         if (classes_.data[at] != class_ || depth_.data[at] <= deepest) return;
         deepest = depth_.data[at];
         next = position;
@@ -137,7 +103,7 @@ class region {
         } else if (counter % 10000 == 0) {
           bar.step(1);
         }
-        each_neighbour(around_, position, [&](const voxel_position& next_voxel, size_t at, size_t) {
+        each_index_around(all_neighbours, position, [&](const voxel_position& next_voxel, size_t at, size_t) {
           if (classes_.data[at] == class_)
             take(next_voxel, at, depth_.data[at] < distance ? &border_ : &next);
         });
@@ -153,7 +119,7 @@ class region {
     for (int left = layers - 1; !border_.empty(); --left) {
       positions next;
       for (const voxel_position& position : border_) {
-        each_neighbour(around_, position, [&](const voxel_position& next_voxel, size_t at, size_t) {
+        each_index_around(all_neighbours, position, [&](const voxel_position& next_voxel, size_t at, size_t) {
           if (is_free(at)) take(next_voxel, at, &next);
         });
       }
@@ -170,8 +136,7 @@ class region {
     int idle = 0;  // passes in a row that closed nothing; after one across each axis no other will
     for (int64_t pass = 0; pass < passes && idle < 3; ++pass) {
       bar.step();
-      auto plane = planar_neighbours(static_cast<int>(pass % 3));
-      set_offsets(plane);
+      const auto plane = neighbours_in_slice(static_cast<int>(pass % 3));
       too_large_.assign(classes_.size(), false);
       const positions surface = std::exchange(border_, {});
       border_.reserve(surface.size());
@@ -196,35 +161,20 @@ class region {
     list->push_back(position);
   }
 
-  template <size_t Size>
-  void set_offsets(std::array<neighbour, Size>& table) const {
-    for (neighbour& step : table) {
-      step.offset = step.x + (static_cast<ptrdiff_t>(step.z) * classes_.height + step.y) * classes_.width;
-    }
-  }
-
   // Calls body(position, index, number in the table) for the neighbours inside the volume.
   template <size_t Size, class Body>
-  void each_neighbour(const std::array<neighbour, Size>& table, const voxel_position& p, Body&& body) const {
-    const int width = classes_.width, height = classes_.height, depth = classes_.depth;
-    const bool inner =
-        p.x > 0 && p.x < width - 1 && p.y > 0 && p.y < height - 1 && p.z > 0 && p.z < depth - 1;
-    const size_t at = index(p);
-    for (size_t i = 0; i < Size; ++i) {
-      const neighbour& step = table[i];
-      const voxel_position next = {p.x + step.x, p.y + step.y, p.z + step.z};
-      const bool outside = !inner && (next.x < 0 || next.x >= width || next.y < 0 || next.y >= height ||
-                                      next.z < 0 || next.z >= depth);
-      if (!outside) body(next, at + step.offset, i);
-    }
+  void each_index_around(const std::array<voxel_position, Size>& table, const voxel_position& p,
+                         Body&& body) const {
+    each_neighbour(classes_, table, p,
+                   [&](const voxel_position& next, size_t i) { body(next, index(next), i); });
   }
 
   // Takes the free voxels that connect to a surface voxel within a plane, if they are few and near enough:
   // true, and pocket_ lists them.
-  bool fill_pocket(const std::array<neighbour, 8>& plane, const voxel_position& surface, size_t size,
+  bool fill_pocket(const std::array<voxel_position, 8>& plane, const voxel_position& surface, size_t size,
                    int depth) {
     unsigned first = 0;  // free neighbours of the surface voxel
-    each_neighbour(plane, surface, [&](const voxel_position&, size_t at, size_t i) {
+    each_index_around(plane, surface, [&](const voxel_position&, size_t at, size_t i) {
       first |= static_cast<unsigned>(is_free(at)) << i;
     });
     if (first == 0) return false;
@@ -232,7 +182,7 @@ class region {
     pocket_.clear();
     bool large = false;
     const auto spread_from = [&](const voxel_position& position) {
-      each_neighbour(plane, position, [&](const voxel_position& next, size_t at, size_t) {
+      each_index_around(plane, position, [&](const voxel_position& next, size_t at, size_t) {
         if (large || !is_free(at)) return;
         if (too_large_[at]) {
           large = true;
@@ -267,7 +217,6 @@ class region {
   const voxels<const uint8_t> depth_;
   const uint8_t fill_;
   uint8_t class_ = 0;  // what the region grows in
-  std::array<neighbour, 26> around_;
   positions core_, border_, pocket_;
   std::vector<bool> too_large_;  // parts of free areas of a plane that are no pockets
 };

@@ -20,6 +20,10 @@ affine_map voxel_to_world(const voxelfield& volume, const char* target) {
   return map;
 }
 
+affine_map world_to_voxel(const voxelfield& volume, const char* target) {
+  return inverse(voxel_to_world(volume, target));
+}
+
 int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform) {
   const affine_map map = voxel_to_world(*volume, target);
   std::copy_n(map.matrix, 9, transform);

@@ -8,6 +8,7 @@ struct view;
 
 // Into the target frame of reference when a registration leads there.
 ZT_API_CLASS affine_map voxel_to_world(const voxelfield& volume, const char* target);
+ZT_API_CLASS affine_map world_to_voxel(const voxelfield& volume, const char* target);
 // The same as twelve doubles: matrix, then offset.
 ZT_API int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform);
 

@@ -46,6 +46,8 @@ affine_map voxel_to_world(const voxelfield& volume) {
   return map;
 }
 
+affine_map world_to_voxel(const voxelfield& volume) { return inverse(voxel_to_world(volume)); }
+
 int volume_checkclip(voxelfield* volume) {
   for (int i = 0; i < volume->dimensions; ++i) {
     int32_t& min = volume->clip.min[i];

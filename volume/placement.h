@@ -10,6 +10,7 @@
 ZT_API voxelfield* voxel_make_matrix(voxelfield* volume);  // after every change of scale or turn
 ZT_API void voxel_turn_matrix_init(voxelfield* volume);
 ZT_API_CLASS affine_map voxel_to_world(const voxelfield& volume);
+ZT_API_CLASS affine_map world_to_voxel(const voxelfield& volume);  // not finite when the volume is flat
 // The directions of the voxel axes in the patient, row by row, as other programs want them. DICOM slices lie
 // unturned in the world, whatever their orientation, until somebody turns them.
 const double* volume_patient_axes(const voxelfield& volume);

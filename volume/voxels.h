@@ -12,6 +12,8 @@
 
 struct voxel_position {
   int32_t x, y, z;
+
+  bool operator==(const voxel_position&) const = default;
 };
 
 // One x-y-z block of a field. False when there is none.
@@ -32,6 +34,11 @@ struct voxels {
     return data[z * slice_size() + static_cast<size_t>(y) * width + x];
   }
 };
+
+template <class T>
+bool contains(const voxels<T>& block, const voxel_position& p) {
+  return p.x >= 0 && p.x < block.width && p.y >= 0 && p.y < block.height && p.z >= 0 && p.z < block.depth;
+}
 
 // The first block of a field that fits a volume.
 template <class T>

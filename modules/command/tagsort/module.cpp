@@ -48,10 +48,4 @@ static cmdentry commands[] = {
     {},
 };
 
-int mod_command_tagsort_init(void*) {
-  if (!module_matches_host()) return 1;
-  return command_register(&global_state.command, "tagsort", commands,
-                          reinterpret_cast<resource_owner>(mod_command_tagsort_init), 3, 500);
-}
-
-int mod_command_tagsort_exit(void*) { return command_unregister(&global_state.command, "tagsort"); }
+ZT_COMMAND_MODULE(tagsort, commands)

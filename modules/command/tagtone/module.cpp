@@ -55,10 +55,4 @@ static cmdentry commands[] = {
     {},
 };
 
-int mod_command_tagtone_init(void*) {
-  if (!module_matches_host()) return 1;
-  return command_register(&global_state.command, "tagtone", commands,
-                          reinterpret_cast<resource_owner>(mod_command_tagtone_init), 3, 500);
-}
-
-int mod_command_tagtone_exit(void*) { return command_unregister(&global_state.command, "tagtone"); }
+ZT_COMMAND_MODULE(tagtone, commands)
