@@ -27,6 +27,14 @@ bell_listener::~bell_listener() {
   close(event_);
 }
 
+void bell_listener::wait(const std::vector<int>& full_sockets, int milliseconds) {
+  std::vector<pollfd> waiting = {{event_, POLLIN, 0}};
+  for (const int socket : full_sockets) waiting.push_back({socket, POLLOUT, 0});
+  poll(waiting.data(), waiting.size(), milliseconds);
+  eventfd_t count;
+  eventfd_read(event_, &count);
+}
+
 bell_listener::news bell_listener::wait(int socket, int milliseconds) {
   pollfd waiting[] = {{event_, POLLIN, 0}, {socket, POLLRDHUP, 0}};
   poll(waiting, 2, milliseconds);

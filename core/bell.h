@@ -28,6 +28,8 @@ class bell_listener {
   enum news { rang, silence, client_gone };
   // A socket of -1 stands for no client.
   news wait(int socket, int milliseconds);
+  // Waits for a ring, or until one of the sockets takes something. Below 0 milliseconds mean for ever.
+  void wait(const std::vector<int>& full_sockets, int milliseconds);
 
  private:
   bell* source_;

@@ -46,6 +46,10 @@ void run_handlers(resourcelist* list, uint32_t event, std::string text) {
   command_do_action_on_event(list, event, text.data(), nullptr);
 }
 
+void announce_windows() {
+  if (window_watcher.changed) window_watcher.changed();
+}
+
 void place(const window* which) {
   ggiWmhMove(which->visual, which->x + global_config.window_offset_x,
              which->y + global_config.window_offset_y);
@@ -90,6 +94,7 @@ int window_create_visual(window* which) {
   window_set_title(which);
   which->next = windowroot;
   windowroot = which;
+  announce_windows();
   return 0;
 }
 
@@ -112,6 +117,7 @@ int window_destroy(window* which) {
     if (each->window == which) each->window = nullptr;
   }
   window_free(which);
+  announce_windows();
   return 0;
 }
 
@@ -200,7 +206,11 @@ uint32_t window_get_origin(const window* which) { return giiGetOrigin(ggiGetInpu
 
 window* window_get_current() { return curwindow; }
 
-window* window_set_current(window* which) { return curwindow = which; }
+window* window_set_current(window* which) {
+  curwindow = which;
+  announce_windows();
+  return which;
+}
 
 window* window_get_modal() {
   return find([](const window* each) { return each->flags & WINDOW_MODAL; });
@@ -227,6 +237,7 @@ int window_update_vumeters(const char* name, int level) {
 }
 
 int window_all_redraw_widgets() {
+  announce_windows();
   int count = 0;
   for_all([&](window* each) {
     run_handlers(&each->bindings.event, EVENT_PRERENDER, each->name);

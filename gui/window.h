@@ -79,6 +79,8 @@ ZT_API int window_redraw_wanted();  // nonzero when widgets wait for a frame
 
 // What others want to know; each is set by one of them.
 struct window_watchers {
+  // Before each frame draws them, and when one has opened, ended or become the current one.
+  void (*changed)() = nullptr;
   void (*resized)(const window* which) = nullptr;
   void (*painted)(const window* which, const widget_area& part, bool of_view) = nullptr;
   void (*widget_painted)(const ggi_widget* widget) = nullptr;  // one with a name

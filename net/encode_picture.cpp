@@ -66,7 +66,8 @@ struct jpeg_encoder {
 void jpeg_gives_up(j_common_ptr jpeg) { longjmp(static_cast<jpeg_encoder*>(jpeg->client_data)->failed, 1); }
 void jpeg_message(j_common_ptr, int) {}
 
-bool write_jpeg(jpeg_encoder* encoder, const rgb_picture& picture, int quality, int smoothing) {
+bool write_jpeg(jpeg_encoder* encoder, const rgb_picture& picture, int quality, int smoothing,
+                bool smallest) {
   jpeg_compress_struct* const jpeg = &encoder->jpeg;
   if (setjmp(encoder->failed)) return false;
   jpeg_create_compress(jpeg);
@@ -78,6 +79,7 @@ bool write_jpeg(jpeg_encoder* encoder, const rgb_picture& picture, int quality, 
   jpeg_set_defaults(jpeg);
   jpeg_set_quality(jpeg, quality, TRUE);
   jpeg->smoothing_factor = smoothing;
+  jpeg->optimize_coding = smallest;
   jpeg_start_compress(jpeg, TRUE);
   while (jpeg->next_scanline < jpeg->image_height) {
     auto* row = const_cast<JSAMPROW>(picture.row(static_cast<int>(jpeg->next_scanline)));
@@ -97,13 +99,13 @@ bool encode_png(const rgb_picture& picture, int compression, std::string* out) {
   return good;
 }
 
-bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out) {
+bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out, bool smallest) {
   jpeg_encoder encoder;
   encoder.jpeg.err = jpeg_std_error(&encoder.errors);
   encoder.jpeg.client_data = &encoder;
   encoder.errors.error_exit = jpeg_gives_up;
   encoder.errors.emit_message = jpeg_message;
-  const bool good = write_jpeg(&encoder, picture, quality, smoothing);
+  const bool good = write_jpeg(&encoder, picture, quality, smoothing, smallest);
   jpeg_destroy_compress(&encoder.jpeg);
   const std::unique_ptr<unsigned char, decltype(&free)> data(encoder.data, free);
   if (good) out->append(reinterpret_cast<const char*>(data.get()), encoder.length);

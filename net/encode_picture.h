@@ -21,5 +21,7 @@ struct rgb_picture {
 // These append to a text; false when a library gives up, with part of the picture written.
 // Compression: 0 none, 1 fast, 100 best, others as the library likes it.
 bool encode_png(const rgb_picture& picture, int compression, std::string* out);
-// Quality from 1 to 100; smoothing from 0 to 100 keeps noise from costing bytes.
-bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out);
+// Quality from 1 to 100; smoothing from 0 to 100 keeps noise from costing bytes. `smallest` makes tables for
+// this picture alone: slower, and half the size for a small one.
+bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out,
+                 bool smallest = false);

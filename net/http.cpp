@@ -13,6 +13,7 @@
 #include "language/session.h"
 #include "net/notify.h"
 #include "net/pictures.h"
+#include "net/remote_transports.h"
 #include "net/server.h"
 
 constexpr size_t longest_header = 1 << 16;
@@ -144,6 +145,7 @@ const struct path_row {
     {"/worklist/", match::start, visitor::session, 0, http_serve_file, nullptr, "worklist"},
     {"/View/", match::start, visitor::session, SESSION_VIEW, httpHandleView},
     {"/Window/", match::start, visitor::session, SESSION_VIEW, httpHandleWindow},
+    {"/Marigold/", match::start, visitor::known_or_not, 0, httpHandleMarigold},
     {"/Notify/", match::start, visitor::session, SESSION_VIEW, httpHandleNotify},
 };
 

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 
 #include "core/global_state.h"
@@ -23,6 +24,21 @@ std::string http_cookie_name() {
 
 void http_set_cookie(tcp_connection* connection, const char* hexid) {
   tcp_printf(connection, "Set-Cookie: %s%s; path=/\r\n", http_cookie_name().c_str(), hexid);
+}
+
+std::string http_script_text(const char* text) {
+  std::string result;
+  for (; *text; ++text) {
+    const auto c = static_cast<unsigned char>(*text);
+    if (c >= ' ' && c < 127 && !strchr("'\"\\<>&", c)) {
+      result += *text;
+      continue;
+    }
+    char code[8];
+    snprintf(code, sizeof code, "\\x%02x", c);
+    result += code;
+  }
+  return result;
 }
 
 static int hex_digit(char c) {

@@ -38,25 +38,9 @@ struct {
   bell posted;
 } notices;
 
-// Within a string of a script within a page.
-std::string escaped(const char* text) {
-  std::string result;
-  for (; *text; ++text) {
-    const auto c = static_cast<unsigned char>(*text);
-    if (c >= ' ' && !strchr("'\"\\<>&", c)) {
-      result += *text;
-      continue;
-    }
-    char code[8];
-    snprintf(code, sizeof code, "\\x%02x", c);
-    result += code;
-  }
-  return result;
-}
-
 std::string push_call(const char* name, const char* value) {
-  return "<script language=\"JavaScript\" >parent.push('" + escaped(name) + "','" + escaped(value) +
-         "')</script>\r\n";
+  return "<script language=\"JavaScript\" >parent.push('" + http_script_text(name) + "','" +
+         http_script_text(value) + "')</script>\r\n";
 }
 
 struct notice_stream : connection_role {

@@ -1,4 +1,5 @@
 // Sockets that the program opens to others.
+#include <netinet/in.h>
 #include <unistd.h>
 
 #include "core/log.h"
@@ -22,13 +23,26 @@ int tcp_make_connection(const char* host, int port) {
   return -1;
 }
 
+// The command port's own address, as far as datagrams can have it: who keeps that port to this machine means
+// the other one, too.
+static in_addr datagram_address() {
+  const in_addr any = {htonl(INADDR_ANY)}, here = {htonl(INADDR_LOOPBACK)};
+  sockaddr_storage bound = {};
+  socklen_t length = sizeof bound;
+  if (getsockname(command_server.listen_socket, reinterpret_cast<sockaddr*>(&bound), &length) != 0)
+    return any;
+  if (bound.ss_family == AF_INET) return reinterpret_cast<const sockaddr_in&>(bound).sin_addr;
+  const in6_addr& wide = reinterpret_cast<const sockaddr_in6&>(bound).sin6_addr;
+  return IN6_IS_ADDR_UNSPECIFIED(&wide) ? any : here;
+}
+
 int udp_make_listener(int first_port, int count, int* port) {
   if (port) *port = -1;
   const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
   for (int candidate = first_port; socket >= 0 && candidate < first_port + count; ++candidate) {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_ANY);
+    address.sin_addr = datagram_address();
     address.sin_port = htons(static_cast<uint16_t>(candidate));
     if (bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) continue;
     if (port) *port = candidate;

@@ -19,6 +19,7 @@
 #include "core/main_thread.h"
 #include "core/paths.h"
 #include "core/timer.h"
+#include "net/remote_transports.h"
 #include "net/server.h"
 #include "view/view.h"
 
@@ -161,9 +162,15 @@ int bus_remove_peer(const char* host, int port) {
 int bus_haveudp(tcp_connection* connection, uint32_t event) {
   if (event != CONN_DATA) return 0;
   alignas(bus_record) char datagram[16384];
-  const ssize_t length = recv(connection->socket, datagram, sizeof datagram, MSG_DONTWAIT);
+  sockaddr_storage peer = {};
+  socklen_t peer_length = sizeof peer;
+  const ssize_t length = recvfrom(connection->socket, datagram, sizeof datagram, MSG_DONTWAIT,
+                                  reinterpret_cast<sockaddr*>(&peer), &peer_length);
   if (length < 0) {
     report_read_error(connection, errno);
+    return 0;
+  }
+  if (remote_view_datagram(connection->socket, {datagram, static_cast<size_t>(length)}, peer, peer_length)) {
     return 0;
   }
   if (length != sizeof(bus_record)) {

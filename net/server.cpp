@@ -187,6 +187,7 @@ void serve(tcp_connection* connection) {
     const std::lock_guard guard(server.mutex);
     unlink_connection(server, connection);
   }
+  connection->role.reset();  // others may use the socket as long as it is there
   close_after_last_reply(connection->socket);
   free_connection(connection);
   const std::lock_guard guard(server.mutex);

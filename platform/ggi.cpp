@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/shown_picture.h"
 #include "platform/stem.h"
 #include "platform/visual.h"
 
@@ -160,7 +161,42 @@ void ggiGetBox(const ggi_visual* visual, int x, int y, int width, int height, gg
   }
 }
 
-// Nobody looks at a picture in memory.
-void ggiFlush(ggi_visual*) {}
+// ---- What others see ----
 
-void ggiFlushRegion(ggi_visual*, int, int, int, int) {}
+bell picture_flushed;
+
+static void show(const ggi_visual& visual, shown_picture* shown, ggi_rectangle part) {
+  const std::lock_guard guard(shown->mutex);
+  if (shown->width != visual.width || shown->height != visual.height) {
+    shown->width = visual.width;
+    shown->height = visual.height;
+    shown->pixels.resize(visual.pixels.size());
+    shown->changed.resize((visual.height + shown_picture::band_rows - 1) / shown_picture::band_rows);
+    part = {0, 0, visual.width, visual.height};
+  }
+  if (part.left >= part.right) return;
+  ++shown->flushes;
+  for (int y = part.top; y < part.bottom; ++y) {
+    std::copy_n(visual.at(part.left, y), part.right - part.left,
+                &shown->pixels[part.left + size_t(y) * visual.width]);
+    shown->changed[y / shown_picture::band_rows] = shown->flushes;
+  }
+}
+
+std::shared_ptr<shown_picture> ggi_shown_picture(ggi_visual* visual) {
+  std::shared_ptr<shown_picture> shown = visual->shown.lock();
+  if (shown) return shown;
+  shown = std::make_shared<shown_picture>();
+  visual->shown = shown;
+  show(*visual, shown.get(), {});
+  return shown;
+}
+
+void ggiFlush(ggi_visual* visual) { ggiFlushRegion(visual, 0, 0, visual->width, visual->height); }
+
+void ggiFlushRegion(ggi_visual* visual, int x, int y, int width, int height) {
+  const std::shared_ptr<shown_picture> shown = visual->shown.lock();
+  if (!shown) return;
+  show(*visual, shown.get(), cut({0, 0, visual->width, visual->height}, x, y, width, height));
+  picture_flushed.ring();
+}

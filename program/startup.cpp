@@ -37,6 +37,7 @@
 #include "language/session.h"
 #include "language/vars.h"
 #include "net/position_bus.h"
+#include "net/remote_view.h"
 #include "net/server.h"
 #include "program/root_vars.h"
 #include "view/clut.h"
@@ -326,6 +327,7 @@ void shut_down() {
   deformstack_exit();
   sets_exit();
   rc_exit();
+  remote_view_exit();
   bus_exit();
   tcp_exit(&command_server);
   modules_finalize();

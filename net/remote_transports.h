@@ -1,0 +1,17 @@
+// How remote viewers come: by datagrams, and by requests for "/Marigold/...".
+#pragma once
+
+#include <sys/socket.h>
+
+#include <string_view>
+
+struct http_request;
+struct tcp_connection;
+
+// "stream" carries packets; "websocket" and "script", which may be followed by "?" and the name of a window,
+// carry script calls.
+int httpHandleMarigold(tcp_connection* connection, http_request& request);
+
+// False for a datagram that is no packet of a viewer. Never waits.
+bool remote_view_datagram(int socket, std::string_view datagram, const sockaddr_storage& peer,
+                          socklen_t length);
