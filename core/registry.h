@@ -111,6 +111,14 @@ class table_walk : public registry_walk {
     }
     return nullptr;
   }
+  // Behind a row: the registration that it belongs to, unless the row's handler has ended that.
+  const resource* node() const { return node_; }
+  // Goes on with the next table.
+  void leave_table() {
+    if (!table_) return;  // it has gone by itself
+    node_ = node_->next;
+    table_ = nullptr;
+  }
 };
 
 // Tables made at run time, for rows with `name`, `destructor` and `priv`. The caller keeps the pointer that

@@ -42,11 +42,6 @@ resource* command_find_resource_by_name(resourcelist* list, const char* name) {
 
 void command_unregister_all(resourcelist* list) { table_unregister_all<cmdentry>(list); }
 
-void bindings_unregister_all(binding_lists* lists) {
-  command_unregister_all(&lists->command);
-  command_unregister_all(&lists->event);
-}
-
 cmdentry* command_list_alloc() { return table_alloc<cmdentry>(); }
 cmdentry* command_list_insert(cmdentry* table, int position, const cmdentry* row) {
   return table_insert(table, position, *row);

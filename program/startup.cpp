@@ -30,6 +30,7 @@
 #include "gui/font.h"
 #include "gui/start_picture.h"
 #include "gui/window.h"
+#include "language/bindings.h"
 #include "language/command.h"
 #include "language/command_line.h"
 #include "language/module.h"
@@ -339,6 +340,8 @@ void shut_down() {
   view_vars_exit();
   command_unregister_all(&global_state.command);
   command_unregister_all(&global_state.event);
+  keys_unregister_all(&global_state.key);
+  mouse_unregister_all(&global_state.mouse);
   modules_exit();
   objects_exit();
   debug_exit();
