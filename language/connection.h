@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -78,7 +79,8 @@ struct tcp_connection {
   cmd_context* context = nullptr;  // owned by line connections
   std::unique_ptr<connection_role> role;
   void (*relieve)(tcp_connection*) = nullptr;  // called when `out` has reached `relieve_at`
-  bool has_thread = false;                     // a thread serves the socket, sends `out` and frees the record
+  std::chrono::steady_clock::time_point last_request = std::chrono::steady_clock::now();
+  bool has_thread = false;  // a thread serves the socket, sends `out` and frees the record
 };
 
 // Keeps what is written to it.

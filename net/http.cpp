@@ -256,7 +256,10 @@ bool answer_request(tcp_connection* connection) {
   if (request.method == HTTP_POST) {
     const int64_t length = read_body_length(connection, request);
     if (length < 0) return false;
-    if (received.size() - end < static_cast<size_t>(length)) return false;
+    if (received.size() - end < static_cast<size_t>(length)) {
+      if (length > longest_body_of_strangers) connection->last_request = std::chrono::steady_clock::now();
+      return false;
+    }
     request.body = received.substr(end, length);
     end += length;
   }
@@ -279,6 +282,7 @@ int http_handle(tcp_connection* connection, uint32_t event) {
   while (connection->handler == http_handle) {
     if (!connection->input.length || !answer_request(connection)) return 0;
     if (!tcp_flush(connection) || (connection->flags & CONN_CLOSE)) return 0;
+    connection->last_request = std::chrono::steady_clock::now();
   }
   if (connection->input.length && (connection->type & CONN_DATA)) {
     connection->input_for_new_handler = true;

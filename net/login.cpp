@@ -1,4 +1,9 @@
 // "/Login/": how browsers get a session.
+#include <chrono>
+#include <mutex>
+#include <thread>
+
+#include "core/asker.h"
 #include "core/log.h"
 #include "language/reply.h"
 #include "language/session.h"
@@ -52,6 +57,12 @@ login_result log_in(const std::string& method, const std::string& argument, sess
 
 }  // namespace
 
+void wait_after_wrong_login(const tcp_connection* connection) {
+  static std::mutex turn;  // one at a time: more connections give no more guesses
+  const std::lock_guard guard(turn);
+  if (!(connection->flags & CONN_CLOSE)) std::this_thread::sleep_for(std::chrono::milliseconds(500));
+}
+
 int httpHandleLogin(tcp_connection* connection, http_request& request) {
   const size_t slash = request.rest.find('/');
   if (slash == std::string_view::npos) {
@@ -65,11 +76,15 @@ int httpHandleLogin(tcp_connection* connection, http_request& request) {
     return 400;
   }
   session_ptr session;
-  const login_result result = log_in(method, argument, &session);
+  const login_result result = [&] {
+    const asker client(connection->socket);  // a macro of the site's may wait for other programs
+    return log_in(method, argument, &session);
+  }();
   if (result != LOGIN_OK) {
     log_failure(result, result == LOGIN_NOT_ALLOWED ? argument.substr(0, argument.find('/')).c_str()
                                                     : method.c_str());
   }
+  if (result == LOGIN_WRONG_PASSWORD || result == LOGIN_WRONG_TOKEN) wait_after_wrong_login(connection);
   http_start_reply(connection, "200 OK");
   tcp_write(connection, "Content-Type: text/xml\r\nContent-Length: 126\r\n");
   tcp_write(connection, http_no_cache);

@@ -174,10 +174,16 @@ void serve_once(tcp_connection* connection, input_watch& watch) {
   }
 }
 
+bool is_silent(const tcp_connection& connection) {
+  const uint32_t type = connection.type;
+  return (type == CONN_HTTP || type == CONN_LINE_LOGIN) &&
+         steady_clock::now() - connection.last_request > connection.server->longest_silence;
+}
+
 void serve(tcp_connection* connection) {
   try {
     input_watch watch;
-    while (!(connection->flags & CONN_CLOSE)) serve_once(connection, watch);
+    while (!(connection->flags & CONN_CLOSE) && !is_silent(*connection)) serve_once(connection, watch);
   } catch (const std::exception& error) {
     debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: Connection on fd %d ended: %s.\n", connection->socket,
                  error.what());

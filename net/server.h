@@ -6,6 +6,7 @@
 // stuck is dropped.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -23,6 +24,8 @@ struct tcp_server {
   int multicast_port = 1104;
   std::thread acceptor;
   int threads = 0;  // that serve connections
+  // Who asks for nothing goes: descriptors are few. Those that have logged in to a line may be silent.
+  std::chrono::milliseconds longest_silence{60000};
   std::condition_variable thread_ended;
 
   ~tcp_server() {

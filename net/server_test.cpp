@@ -53,6 +53,28 @@ TEST_CASE("the command port is the first free one of its range") {
   close(open_client);
 }
 
+TEST_CASE("who asks for nothing is let go") {
+  tcp_server server;
+  server.longest_silence = 10ms;
+  const struct {
+    uint32_t type;
+    bool stays;
+  } cases[] = {{CONN_HTTP, false}, {CONN_LINE_LOGIN, false}, {CONN_LINE, true}};
+  for (const auto& c : cases) {
+    CAPTURE(c.type);
+    int ends[2];
+    REQUIRE(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends) == 0);
+    tcp_connection* connection = tcp_newconnection(&server, ends[0], c.type);
+    connection->handler = [](tcp_connection* it, uint32_t) -> int { return tcp_receive(it); };
+    REQUIRE(tcp_spawn_handler(connection) == 0);
+    REQUIRE(write(ends[1], "GET /NU", 7) == 7);
+    pollfd client = {ends[1], POLLIN, 0};
+    CHECK(poll(&client, 1, c.stays ? 1500 : 60000) == (c.stays ? 0 : 1));
+    close(ends[1]);
+  }
+  tcp_exit(&server);
+}
+
 TEST_CASE("a connection's type decides which events its handler gets") {
   static std::atomic<int> ticks, data;
   ticks = data = 0;

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/asker.h"
 #include "core/log.h"
 #include "core/tokenise.h"
 #include "language/command.h"
@@ -103,7 +104,8 @@ void accept_commands(tcp_connection* connection) {
 }
 
 // 0, or the code of the reply that refuses the client.
-int check_login(std::string line) {
+int check_login(const tcp_connection& connection, std::string line) {
+  const asker client(connection.socket);  // a macro of the site's may wait for other programs
   char* cursor = line.data();
   char words[3][100] = {};
   int count = 0;
@@ -123,6 +125,7 @@ int check_login(std::string line) {
 void refuse(tcp_connection* connection, int code) {
   if (code == REPLY_AUTH_FAILED) {
     debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Authentication failed.\n");
+    wait_after_wrong_login(connection);
   }
   tcp_sayerror(connection->context, code);
   tcp_cb_connection_dead(connection);
@@ -140,7 +143,7 @@ int http_telnet_login_reader(tcp_connection* connection, uint32_t event) {
     if (text.size() >= longest_command_line) refuse(connection, REPLY_AUTH_UNKNOWN);
     return 0;
   }
-  const int refusal = check_login(std::string(text.substr(start, end - start)));
+  const int refusal = check_login(*connection, std::string(text.substr(start, end - start)));
   if (refusal) {
     refuse(connection, refusal);
     return 0;
