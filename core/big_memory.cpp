@@ -8,6 +8,7 @@
 #include <cstring>
 #include <mutex>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "core/parallel.h"
@@ -99,14 +100,19 @@ scratch_cache& cache() {
 
 }  // namespace
 
-void* big_alloc(size_t bytes) {
+static thread_local bool on_arrival = false;
+memory_on_arrival::memory_on_arrival(bool wanted) : before_(std::exchange(on_arrival, wanted)) {}
+memory_on_arrival::~memory_on_arrival() { on_arrival = before_; }
+bool memory_on_arrival::wanted() { return on_arrival; }
+
+void* big_alloc(size_t bytes, bool touch) {
   if (bytes < big_page) {
     void* block = std::aligned_alloc(64, rounded(std::max<size_t>(bytes, 1), 64));
     if (block) std::memset(block, 0, bytes);
     return block;
   }
   void* block = map_pages(bytes);
-  if (block) touch_pages(static_cast<char*>(block), bytes);
+  if (block && touch) touch_pages(static_cast<char*>(block), bytes);
   return block;
 }
 

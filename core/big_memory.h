@@ -12,13 +12,29 @@
 // Has the machine that much memory left? Touching pages that it does not have would end the program, so ask
 // before taking many blocks; big_alloc itself asks for its one.
 bool big_fits(size_t bytes);
-// Zeroed, aligned to 64 bytes at least; null when memory is short.
-void* big_alloc(size_t bytes);
+// Zeroed, aligned to 64 bytes at least; null when memory is short. Untouched pages cost no memory until
+// somebody writes to them.
+void* big_alloc(size_t bytes, bool touch = true);
 void big_free(void* block, size_t bytes);
 // Keeps the leading bytes; what is new is not cleared. Null (the block stays) when memory is short. Between
 // two sizes from `big_page` on nothing is copied, and making a block smaller does not fail.
 constexpr size_t big_page = size_t{2} << 20;
 void* big_realloc(void* block, size_t old_bytes, size_t new_bytes);
+
+// While one lives, the fields of this thread's new volumes take memory only as their voxels arrive: for data
+// of which there may be less than its header promises. All voxels must then be written, since new fields are
+// zero whatever their kind begins with.
+class memory_on_arrival {
+ public:
+  explicit memory_on_arrival(bool wanted);
+  ~memory_on_arrival();
+  memory_on_arrival(const memory_on_arrival&) = delete;
+  memory_on_arrival& operator=(const memory_on_arrival&) = delete;
+  static bool wanted();
+
+ private:
+  bool before_;
+};
 
 // Not cleared, and kept for the next command when it ends.
 template <class T>

@@ -47,6 +47,11 @@ bool read_at(int descriptor, char* buffer, size_t bytes, off_t offset) {
 
 }  // namespace
 
+bool is_plain_file(FILE* stream) {
+  off_t size;
+  return plain_position(stream, &size) >= 0;
+}
+
 bool stream_may_hold(FILE* stream, size_t bytes) {
   off_t size = 0;
   const off_t start = plain_position(stream, &size);

@@ -10,6 +10,8 @@ constexpr size_t block_bytes = 256 << 10;
 // Gets `count` elements, the first of which is number `first`, in a buffer of its own.
 using block_body = std::function<void(void* elements, size_t first, size_t count)>;
 
+bool is_plain_file(FILE* stream);
+
 // False when the rest of a plain file is shorter, or nothing can be that long: to ask before making room.
 bool stream_may_hold(FILE* stream, size_t bytes);
 

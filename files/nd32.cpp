@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "core/big_memory.h"
 #include "core/file_access.h"
 #include "core/tokenise.h"
 #include "files/blocks.h"
@@ -180,9 +181,12 @@ static int read_into(voxelfield* unlisted, FILE* stream, const char* path) {
   volume_shape shape;
   if (!read_shape(stream, &shape)) return FILE_BAD_FORMAT;
   if (!stream_may_hold(stream, shape.bytes())) return short_read();
-  if (voxel_allocate_field(unlisted, shape.dimensions, &shape.size, 0, 0) != 0) {
-    debug_printf(log_system, LOG_SEV_ERROR, "Unable to alloc field.\n");
-    return FILE_NO_MEMORY;
+  {
+    const memory_on_arrival slowly(!is_plain_file(stream));  // a few packed bytes may promise gigabytes
+    if (voxel_allocate_field(unlisted, shape.dimensions, &shape.size, 0, 0) != 0) {
+      debug_printf(log_system, LOG_SEV_ERROR, "Unable to alloc field.\n");
+      return FILE_NO_MEMORY;
+    }
   }
   read_metadata(stream, unlisted->metadata);
   const standard_planes planes(unlisted);

@@ -94,8 +94,9 @@ void** allocate_planes(size_t count, size_t bytes) {
   auto** const planes = static_cast<void**>(calloc(std::max<size_t>(count, 1), sizeof(void*)));
   if (!planes) return nullptr;
   std::atomic<bool> complete{true};
+  const bool touch = !memory_on_arrival::wanted();
   for_each_plane(count, bytes, [&](size_t plane) {
-    if (complete && !(planes[plane] = big_alloc(bytes))) complete = false;
+    if (complete && !(planes[plane] = big_alloc(bytes, touch))) complete = false;
   });
   if (complete) return planes;
   free_planes(planes, count, bytes);

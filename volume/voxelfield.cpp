@@ -62,7 +62,7 @@ bool volume_set_size(voxelfield* volume, const ef_vector& size) {
 bool volume_add_field(voxelfield* volume, const standard_field& kind) {
   extrafield* const field = extrafield_alloc_dim(kind.name, kind.type, volume->dimensions, 3, volume->size.v);
   if (!field) return false;
-  if (kind.fill) extrafield_setbytes(field, kind.fill);
+  if (kind.fill && !memory_on_arrival::wanted()) extrafield_setbytes(field, kind.fill);
   extrafield_add(&volume->fields, field);
   return true;
 }
