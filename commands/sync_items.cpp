@@ -81,6 +81,8 @@ const aspect<state> state_aspects[] = {
     {"CH_VOLLIST", [](state& s) { return of(s.volume_list_changes); }, SYNC_SENDS},
     {"CH_VOLDATA", [](state& s) { return of(s.volume_data_changes); }, SYNC_SENDS},
     {"CH_VIEWLIST", [](state& s) { return of(s.view_list_changes); }, SYNC_SENDS},
+    {"CH_MESHLIST", [](state& s) { return of(s.mesh_list_changes); }, SYNC_SENDS},
+    {"CH_MESHDATA", [](state& s) { return of(s.mesh_data_changes); }, SYNC_SENDS},
 };
 
 const aspect<log_config> log_aspects[] = {

@@ -54,6 +54,9 @@ struct state {
   uint32_t volume_list_changes = 0;  // the change channel "CH_VOLLIST"
   uint32_t volume_data_changes = 0;  // the change channel "CH_VOLDATA"
   uint32_t view_list_changes = 0;    // the change channel "CH_VIEWLIST"
+  uint32_t mesh_list_changes = 0;    // the change channel "CH_MESHLIST"
+  uint32_t mesh_data_changes = 0;    // the change channel "CH_MESHDATA"
+  uint32_t scene_changes = 0;        // of anything that is drawn over the picture; views then draw it anew
 };
 ZT_API state global_state;
 

@@ -51,3 +51,12 @@ constexpr flat_plane unmapped(const flat_plane& plane, const affine_map& map) {
   return {{m[0] * x + m[3] * y + m[6] * z, m[1] * x + m[4] * y + m[7] * z, m[2] * x + m[5] * y + m[8] * z},
           plane.distance - dot(plane.normal, map.offset)};
 }
+
+constexpr affine_map moved_by(const vector3& way) { return {{1, 0, 0, 0, 1, 0, 0, 0, 1}, way}; }
+// The matrix about a centre, which stays in its place.
+constexpr affine_map about(const vector3& centre, const double (&matrix)[9]) {
+  affine_map map = {};
+  for (int i = 0; i < 9; ++i) map.matrix[i] = matrix[i];
+  map.offset = centre - matrix_times(matrix, centre);
+  return map;
+}

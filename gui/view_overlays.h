@@ -7,6 +7,7 @@
 
 #include "core/export.h"
 
+class MirelMesh;
 struct view;
 
 ZT_API void view_draw_infodata(view* where);         // all of the following but the cube
@@ -14,5 +15,8 @@ ZT_API void view_draw_infodata_basics(view* where);  // the frame's colour: curr
 ZT_API void view_draw_record(view* where);
 ZT_API void view_draw_configured(view* where);  // the ten lines of text
 ZT_API void view_draw_infodata_mousemodes(view* where, int x, int y);
+// All objects of the scene, hidden where the picture lies in front of them, as the view's `markervf` allows.
+ZT_API void view_draw_overlays(view* where);
+ZT_API void view_draw_meshes(view* where, MirelMesh* only = nullptr);
 // A small cube in the lower left corner. Each face has a colour and a letter-like mark of its own.
 ZT_API void view_draw_box(view* where);

@@ -40,6 +40,7 @@
 #include "net/position_bus.h"
 #include "net/remote_view.h"
 #include "net/server.h"
+#include "objects/mesh.h"
 #include "program/root_vars.h"
 #include "view/clut.h"
 #include "view/view.h"
@@ -214,6 +215,7 @@ void start_services(const char* program) {
   global_state.session = authSessionAdd(global_state.user, "", 0xffff);
 
   objects_init();
+  ztMotrRegister("Mesh", MirelMesh::staticTop);
   zt_strncpy(global_state.study_uid, oid_get_new_study_id(), sizeof global_state.study_uid);
   clut_gamma_reset(global_config.gamma);
   set_threads_for_machine();
@@ -324,6 +326,7 @@ void run_main_loop() {
 
 // The way up, backwards.
 void shut_down() {
+  mesh_exit();
   taskpool_exit();
   deformstack_exit();
   sets_exit();

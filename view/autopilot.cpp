@@ -5,7 +5,9 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "core/paths.h"
 #include "language/var_fields.h"
+#include "objects/mesh.h"
 #include "view/view.h"
 
 namespace {
@@ -88,6 +90,33 @@ void roll(view* where, double speed) {
   turn(&where->vright, &where->vdown, -tilt * settings.rollspeed * where->step_angular * 16 * speed);
 }
 
+// A line along the way, with a label at each metre or so.
+void record_path(view* where, double step) {
+  MirelMesh* path = mesh_get_byidtype("AutoPilot", "System");
+  if (!path) {
+    path = new MirelMesh;
+    zt_strncpy(path->id, "AutoPilot", sizeof path->id);
+    zt_strncpy(path->type, "System", sizeof path->type);
+    path->color = {0xc000, 0xc000, 0xffff, 0x8000};
+  }
+  const auto add = [&](int centimetres) {
+    path->addVertexLine(where->vpos);
+    if (centimetres < 0) return;
+    path->addLabel(static_cast<int>(path->vertices.size()) - 1, std::to_string(centimetres) + "cm");
+  };
+  double& length = where->autopilot_pathlength;
+  if (path->vertices.empty()) {
+    length = 0;
+    add(0);
+  }
+  const double before = length, now = length + step;
+  const auto passes = [&](double per_unit) {
+    return std::trunc(per_unit * before) != std::trunc(per_unit * now);
+  };
+  if (passes(0.2)) add(passes(0.01) ? static_cast<int>(now) / 10 : -1);
+  mesh_add(path);
+}
+
 }  // namespace
 
 int autopilot_init() {
@@ -132,6 +161,8 @@ int autopilot(view* where, uint32_t flags) {
   }
   if (flags & AUTOPILOT_FORWARD) where->vpos = where->vpos + where->step_linear * speed * where->vdir;
   if (flags & AUTOPILOT_ROLL) roll(where, speed);
-  where->autopilot_pathlength += length(where->vpos - start);
+  const double step = length(where->vpos - start);
+  if (flags & AUTOPILOT_RECORD) record_path(where, step);
+  where->autopilot_pathlength += step;
   return 0;
 }

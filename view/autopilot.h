@@ -18,6 +18,7 @@ enum autopilot_flags : uint32_t {
   AUTOPILOT_SLIDE = 0x8,       // away from walls
   AUTOPILOT_ROLL = 0x10,       // until $root.module.internal.autopilot.rolldown is below
   AUTOPILOT_TURN_AWAY = 0x20,  // where there is no way ahead
+  AUTOPILOT_RECORD = 0x40,     // the way as a mesh
 };
 
 ZT_API int autopilot_init();  // publishes the settings; 1 without a place for them

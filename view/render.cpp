@@ -191,12 +191,18 @@ void view_render_view(view* where) {
 
 // ---- All views ----
 
+// The last change of scene objects, which are drawn while layers are merged, that views show.
+static uint32_t scene_shown;
+
 int view_render_all() {
   if (global_config.output_options & rendering_off) return 0;
   for (view* where = viewroot; where; where = where->next) {
     if (!(where->changed & VIEW_RERENDER)) continue;
     where->changed &= ~VIEW_RERENDER;
     for (renderer* const instance : all_instances(where)) instance->changed |= RENDERER_CHANGED;
+  }
+  if (std::exchange(scene_shown, global_state.scene_changes) != scene_shown) {
+    view_mark_all_for_disp_with(VIEW_MERGE);
   }
   const double start = timerSecsSinceStart();
   for (view* const where : all_views()) {
@@ -215,6 +221,7 @@ int view_render_all() {
 }
 
 int view_render_wanted() {
+  if (viewroot && scene_shown != global_state.scene_changes) return 1;
   constexpr uint32_t shown = VIEW_REDISPLAY | VIEW_WINDOW_RESIZED;
   constexpr uint32_t drawn = VIEW_RERENDER | VIEW_MERGE | VIEW_RENDER_ONCE;
   const bool draws = !(global_config.output_options & rendering_off);

@@ -10,6 +10,7 @@ void render_postprocess(view* where, renderer* instance) {
 
 void render_draw_overlay(view* where, renderer*) {
   view_draw_infodata(where);
+  view_draw_overlays(where);
   view_draw_box(where);
 }
 
@@ -19,4 +20,5 @@ void render_draw_overlay_xy(view* where, renderer* instance) {
   view_draw_infodata_mousemodes(where, 5, 23);
   view_draw_record(where);
   view_draw_configured(where);
+  view_draw_overlays(where);
 }

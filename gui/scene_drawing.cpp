@@ -1,0 +1,30 @@
+#include "gui/scene_drawing.h"
+
+#include "gui/font.h"
+#include "gui/view_overlays.h"
+
+void scene_canvas::label(const screen_point& at, const char* text, const ggi_color& color) const {
+  const ggi_color outline = contrast_color(color);
+  if (at)
+    render_text_color_o(over, where.font, at.x, at.y, 1, -1, at.depth, text, &color, &outline, nullptr,
+                        nullptr);
+}
+
+template <class Draw>
+static void for_each_scene(view* where, Draw&& draw) {
+  if (where->markervf == 0) return;
+  for_each_eye(where, [&](const canvas& over, int side) {
+    draw(scene_canvas{*where, over, view_projection(*where, side)});
+  });
+}
+
+void view_draw_overlays(view* where) {
+  for_each_scene(where, [](const scene_canvas& scene) {
+    draw_strips(scene);
+    draw_meshes(scene, nullptr);
+  });
+}
+
+void view_draw_meshes(view* where, MirelMesh* only) {
+  for_each_scene(where, [=](const scene_canvas& scene) { draw_meshes(scene, only); });
+}

@@ -1,0 +1,121 @@
+// Places and sizes of meshes.
+#include <algorithm>
+#include <cmath>
+
+#include "objects/mesh.h"
+
+namespace {
+
+constexpr double shortest = 0.01;  // a line that tells a direction, and how far others may leave the plane
+
+vector3 unit_or(const vector3& v, const vector3& otherwise) {
+  const double size = length(v);
+  return size > 0 ? 1 / size * v : otherwise;
+}
+
+// Calls body(from, to) for each segment until it returns false.
+template <class Body>
+void each_segment(const MirelMesh& mesh, Body&& body) {
+  for (size_t i = 1; i < mesh.lines.size(); ++i) {
+    const vector3 *const from = mesh.point_at(i - 1), *const to = mesh.point_at(i);
+    if (from && to && !body(*from, *to)) return;
+  }
+}
+
+}  // namespace
+
+const vector3* MirelMesh::point_at(size_t entry) const {
+  const int32_t vertex = entry < lines.size() ? lines[entry] : -1;
+  return vertex >= 0 && vertex < std::ssize(vertices) ? &vertices[vertex] : nullptr;
+}
+
+void MirelMesh::transform(const affine_map& map) {
+  for (vector3& vertex : vertices) vertex = map(vertex);
+}
+
+vector3 MirelMesh::getcenter() const {
+  vector3 sum = {};
+  double count = 0.0001;
+  for (size_t i = 0; i < lines.size(); ++i) {
+    const vector3* const point = point_at(i);
+    if (!point) continue;
+    sum = sum + *point;
+    ++count;
+  }
+  return 1 / count * sum;
+}
+
+int MirelMesh::getbbox(vector3* min, vector3* max) const {
+  *min = *max = vertices.empty() ? vector3{} : vertices.front();
+  for (const vector3& v : vertices) {
+    *min = {std::min(min->x, v.x), std::min(min->y, v.y), std::min(min->z, v.z)};
+    *max = {std::max(max->x, v.x), std::max(max->y, v.y), std::max(max->z, v.z)};
+  }
+  return vertices.empty();
+}
+
+// The first two long segments that are not parallel fix the plane; all later ones must lie in it.
+bool MirelMesh::isplanar(vector3* u, vector3* v, vector3* normal) const {
+  *u = *v = *normal = {};
+  if (lines.empty()) return false;
+  constexpr double parallel = 0.9999;
+  bool has_axis = false, has_plane = false, planar = true;
+  each_segment(*this, [&](const vector3& from, const vector3& to) {
+    const vector3 way = to - from;
+    if (has_plane) return planar = std::abs(dot(way, *normal)) <= shortest;
+    if (length(way) <= shortest) return true;
+    const vector3 direction = unit_or(way, {1, 0, 0});
+    if (!has_axis) {
+      *u = direction;
+      has_axis = true;
+    } else if (const double along = dot(*u, direction); std::abs(along) <= parallel) {
+      *v = unit_or(direction - along * *u, {1, 0, 0});
+      *normal = cross(*u, *v);
+      has_plane = true;
+    }
+    return true;
+  });
+  return planar;
+}
+
+double MirelMesh::area() const {
+  vector3 u, v, normal;
+  if (!isplanar(&u, &v, &normal)) return -1;
+  double twice = 0;
+  each_segment(*this, [&](const vector3& from, const vector3& to) {
+    twice += (dot(u, from) - dot(u, to)) * (dot(v, from) + dot(v, to));
+    return true;
+  });
+  return std::abs(twice) / 2;
+}
+
+int MirelMesh::cog(vector3* result) const {
+  vector3 u, v, normal, sum = {};
+  const vector3* first = nullptr;
+  const bool planar = isplanar(&u, &v, &normal);
+  double twice_area = 0, x = 0, y = 0;
+  int count = 0;
+  each_segment(*this, [&](const vector3& from, const vector3& to) {
+    const double x0 = dot(u, from), y0 = dot(v, from), x1 = dot(u, to), y1 = dot(v, to);
+    const double part = x0 * y1 - y0 * x1;
+    twice_area += (x0 - x1) * (y0 + y1);
+    x += (x0 + x1) * part;
+    y += (y0 + y1) * part;
+    sum = sum + from + to;
+    if (!first) first = &from;
+    ++count;
+    return true;
+  });
+  constexpr double smallest = 0.0001;
+  if (planar && 3 * twice_area > smallest) {
+    *result = x / (3 * twice_area) * u + y / (3 * twice_area) * v + dot(normal, *first) * normal;
+    return 2;
+  }
+  if (count > 0) {
+    *result = 0.5 / count * sum;
+    return 3;
+  }
+  if (vertices.empty()) return -1;
+  *result = vertices.front();
+  return 0;
+}

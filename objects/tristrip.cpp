@@ -1,0 +1,106 @@
+#include "objects/tristrip.h"
+
+#include <cstring>
+#include <iterator>
+#include <utility>
+
+#include "core/dicom_uid.h"
+#include "core/global_state.h"
+#include "core/paths.h"
+#include "volume/linked_list.h"
+
+tristrip* tristriproot;
+
+tristrip::tristrip() { zt_strncpy(FoR, oid_get_new_instance_id(), sizeof FoR); }
+
+int tristrip_check_exists(const tristrip* strip) {
+  return list_find(tristriproot, [=](const tristrip& each) { return &each == strip; }) != nullptr;
+}
+
+tristrip* tristrip_get_byname(const char* name) {
+  return list_find(tristriproot, [=](const tristrip& each) { return strcmp(each.name, name) == 0; });
+}
+
+tristrip* tristrip_get_bynumber(int n) { return list_at(tristriproot, n); }
+
+int tristrip_add(tristrip* strip) {
+  if (tristrip_get_byname(strip->name) || tristrip_check_exists(strip)) return 1;
+  list_push(&tristriproot, strip);
+  ++global_state.scene_changes;
+  return 0;
+}
+
+int tristrip_del(tristrip* strip) {
+  if (!list_unlink(&tristriproot, strip)) return 1;
+  ++global_state.scene_changes;
+  return 0;
+}
+
+int tristrip_fixup(tristrip* strip) {
+  int changed = 0;
+  for (int32_t& entry : strip->strip) {
+    if (entry < std::ssize(strip->vertices)) continue;
+    entry = -1;
+    changed = 1;
+  }
+  return changed;
+}
+
+int tristrip_getnumtriangles(const tristrip* strip) {
+  int count = 0;
+  each_triangle(*strip, [&](size_t, bool) { ++count; });
+  return count;
+}
+
+vector3 tristrip_estimate_center(const tristrip* strip) {
+  vector3 sum = {};
+  for (const vector3& vertex : strip->vertices) sum = sum + vertex;
+  return strip->vertices.empty() ? sum : 1.0 / static_cast<double>(strip->vertices.size()) * sum;
+}
+
+void tristrip_transform(tristrip* strip, const affine_map& map) {
+  for (vector3& vertex : strip->vertices) vertex = map(vertex);
+  // What is square to a surface stays so, also when it is scaled differently along the axes.
+  const vector3 rows[] = {vector_of(map.matrix), vector_of(map.matrix + 3), vector_of(map.matrix + 6)};
+  const vector3 turned[] = {cross(rows[1], rows[2]), cross(rows[2], rows[0]), cross(rows[0], rows[1])};
+  for (std::vector<vector3>* const normals : {&strip->vertexnormals, &strip->stripnormals}) {
+    for (vector3& normal : *normals) {
+      normal = {dot(turned[0], normal), dot(turned[1], normal), dot(turned[2], normal)};
+      const double size = length(normal);
+      normal = size > 0 ? 1 / size * normal : vector3{1, 0, 0};
+    }
+  }
+}
+
+void tristrip_strip2triangles(tristrip* strip) {
+  const std::vector<int32_t> entries = std::move(strip->strip);
+  const std::vector<vector3> normals = std::move(strip->stripnormals);
+  const std::vector<strip_color> colors = std::move(strip->stripcolors);
+  strip->strip.clear();
+  strip->stripnormals.clear();
+  strip->stripcolors.clear();
+  tristrip before;
+  before.strip = entries;
+  each_triangle(before, [&](size_t at, bool turned) {
+    const size_t corners[] = {at, at + (turned ? 2 : 1), at + (turned ? 1 : 2)};
+    const int32_t a = entries[corners[0]], b = entries[corners[1]], c = entries[corners[2]];
+    if (a == b || b == c || c == a) return;
+    strip->strip.insert(strip->strip.end(), {a, b, c, -1});
+    if (!normals.empty()) strip->stripnormals.insert(strip->stripnormals.end(), {normals[at], {}, {}, {}});
+    if (colors.empty()) return;
+    for (const size_t corner : corners) strip->stripcolors.push_back(colors[corner]);
+    strip->stripcolors.emplace_back();
+  });
+}
+
+void tristrip_FRAME_make(tristrip* strip, const vector3& corner, const vector3& edge1, const vector3& edge2,
+                         const ggi_color* color) {
+  strip->strip = {1, 2, 0, 3};
+  strip->vertices = {corner, corner + edge1, corner + edge1 + edge2, corner + edge2};
+  strip->vertexnormals.clear();
+  strip->stripnormals.clear();
+  strip->vertexcolors.clear();
+  strip->stripcolors.clear();
+  if (color) strip->front = *color;
+  ++global_state.scene_changes;
+}
