@@ -181,5 +181,20 @@ int main(int argc, char** argv) {
     measure_command("MARKCC_CONNECTED", seed + " 2 1 100");  // layer by layer
     measure_command("MARKCC_CONNECTED", seed + " 2 1 100000");
   }
+  if (wanted("borders")) {
+    measure_command("MARKCC_BORDER", "1 2");
+    measure_command("MARKCC_MOST", "0-1 0-1");
+    measure_command("MARKCC_KILLSIDE", "x 1 2 3 2");
+    measure_command("MARKCC_KILLSIDE", "z 1 2 3 2");
+    measure_command("MARKCC_FLOOD", "3 1 0");
+    measure_command("MARKCC_FLOOD", "100000 1 0");
+    measure_command("MARKCC_FLOOD", "100000 1-2 0");  // in the order of a queue
+  }
+  if (wanted("skeleton")) measure_command("MARKCC_TOPOSKEL", "1 2");  // writes syndromes.dat here
+  if (wanted("hulls")) {
+    measure_command("MARKCC_HULL", "2 2 2 1 2 0");
+    measure_command("MARKCC_HULL", "5 5 5 1 2 0");
+    measure_command("MARKCC_HULL2D", "z 1 0 2");
+  }
   extrafield_del_all(&volume.fields);
 }

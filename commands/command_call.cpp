@@ -191,6 +191,12 @@ int command_call::voxels_changed(int64_t count) {
   return answer(REPLY_VOXELS, shown);
 }
 
+int command_call::counted(int64_t count) {
+  if (answered_) return 0;
+  rc_set_int(context_, static_cast<int>(std::min<int64_t>(count, INT32_MAX)));
+  return ok();
+}
+
 int command_call::stopped() {
   if (answered_) return 0;
   rc_set_int(context_, 0);

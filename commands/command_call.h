@@ -129,6 +129,7 @@ class ZT_API_CLASS command_call {
   int elements(int count);            // 304
   int color(const uint16_t* rgb);     // 306
   int voxels_changed(int64_t count);  // 305, and the count as the command's result
+  int counted(int64_t count);         // the same with 301
   int stopped();                      // the same with 0: the abort key ended a command in the middle
 
  private:

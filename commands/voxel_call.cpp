@@ -116,6 +116,7 @@ static MRguid_t unique_number(const voxelfield* volume) {
 }
 
 bool voxel_call::show_work() {
+  if (!volume()) return false;
   const std::string name = volume()->name;
   const MRguid_t id = unique_number(volume());
   const ef_vector size = volume()->size;

@@ -113,12 +113,18 @@ class ZT_API_CLASS voxel_call : public command_call {
   int remark_after(const char* title, const class_change& change, Where where);
   // or those that find(block, members, &found) finds in each block; `found` begins empty;
   template <class Find>
-  int remark_found(const class_change& change, const Find& find);
+  int remark_found(const class_change& change, const Find& find) {
+    return voxels_changed(change_found(change, find));
+  }
   // those of some classes take the value(row, x), cut to the field's width. Without "Class" all do.
   template <class Value>
   int set_grey(const char* title, const class_selection& from, Value value);
   template <class Value>
   int set_depth(const char* title, const class_selection& from, Value value);
+
+  // remark_found() without the answer: returns the count.
+  template <class Find>
+  int64_t change_found(const class_change& change, const Find& find);
 
  private:
   struct field_need {
@@ -201,8 +207,7 @@ int voxel_call::remark(const char* title, const class_change& change, Where wher
 }
 
 template <class Find>
-int voxel_call::remark_found(const class_change& change, const Find& find) {
-  if (answered()) return 0;
+int64_t voxel_call::change_found(const class_change& change, const Find& find) {
   int64_t count = 0;
   for (const voxel_block& block : blocks()) {
     if (operation_aborted()) break;
@@ -213,7 +218,7 @@ int voxel_call::remark_found(const class_change& change, const Find& find) {
     change.apply(block.classes, found);
     count += found.count();
   }
-  return voxels_changed(count);
+  return count;
 }
 
 template <class Where>

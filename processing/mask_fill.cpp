@@ -55,6 +55,20 @@ bool mask_fill::start(const voxel_position& seed) {
   return true;
 }
 
+void mask_fill::start(const voxel_mask& seeds) {
+  forget_layer();
+  const int last_word = static_cast<int>(seeds.words) - 1;
+  for (int z = 0; z < seeds.depth; ++z) {
+    for (int y = 0; y < seeds.height; ++y) {
+      const uint64_t* const row = seeds.row(y, z);
+      if (std::all_of(row, row + seeds.words, [](uint64_t word) { return word == 0; })) continue;
+      std::copy_n(row, seeds.words, layer_->row(y, z));
+      active(layer_rows_, y, z) = 1;
+      layer_region_.add(z, y, 0, last_word);
+    }
+  }
+}
+
 // `above` has room for a row, with a word more at both ends.
 void mask_fill::spread_slice(int z, const region& around, std::vector<uint64_t>* above, region* found) {
   const int first = around.word_min, last = around.word_max;
@@ -147,8 +161,8 @@ void mask_fill::each_changed_row(const Body& body) const {
 
 void mask_fill::mark(const voxels<uint8_t>& classes, const class_change& change) const {
   each_changed_row([&](int y, int z) {
-    const int first = changed_.word_min, end = std::min(64 * (changed_.word_max + 1), taken_.width);
-    change.apply(classes.row(y, z).data() + 64 * first, end - 64 * first, taken_.row(y, z) + first);
+    const int first = 64 * changed_.word_min, end = std::min(64 * (changed_.word_max + 1), taken_.width);
+    change.apply(classes.row(y, z).data() + first, end - first, taken_.row(y, z) + changed_.word_min);
   });
 }
 

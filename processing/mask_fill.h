@@ -27,6 +27,8 @@ class ZT_API_CLASS mask_fill {
 
   // Takes a voxel into the last layer, if it is free. There may be several seeds.
   bool start(const voxel_position& seed);
+  // Makes these voxels the last layer, members or not, but takes none of them.
+  void start(const voxel_mask& seeds);
   // Takes all of the 26 neighbours of the last layer that are free: the next layer. Returns how many.
   int64_t spread();
 

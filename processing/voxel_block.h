@@ -77,7 +77,7 @@ State each_slice(const char* title, const std::vector<voxel_block>& blocks, cons
   const int slices = blocks[0].slices, height = blocks[0].height;
   const int64_t all = static_cast<int64_t>(blocks.size()) * slices;
   const int workers = std::max(worker_count(), 1);
-  const int parts = workers > 1 && all < 2 * workers ? std::min(workers, height) : 1;  // of a slice
+  const int parts = workers > 1 && all < int64_t{2} * workers ? std::min(workers, height) : 1;  // of a slice
   struct alignas(64) part_sum {
     State state;
   };

@@ -145,6 +145,12 @@ void voxel_mask::remove(const voxel_mask& others) {
   });
 }
 
+void voxel_mask::keep(const voxel_mask& others) {
+  for_rows(*this, [&](int y, int z) {
+    for (size_t i = 0; i < words; ++i) row(y, z)[i] &= others.row(y, z)[i];
+  });
+}
+
 int64_t count_marked(const uint64_t* row, size_t words) {
   return HWY_DYNAMIC_DISPATCH(voxel_bits::count)(row, words);
 }

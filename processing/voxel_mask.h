@@ -4,6 +4,7 @@
 // voxel are 0.
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -41,8 +42,12 @@ class ZT_API_CLASS voxel_mask {
   bool has(int x, int y, int z) const { return row(y, z)[x / 64] >> x % 64 & 1; }
 
   int64_t count() const;
+  // Calls body(position) for the voxels of the mask, by z, y and x.
+  template <class Body>
+  void each(const Body& body) const;
   void clear();
   void remove(const voxel_mask& others);
+  void keep(const voxel_mask& others);  // only what is in both
 
   const int width, height, depth;
   const size_t words;  // of a row
@@ -50,6 +55,19 @@ class ZT_API_CLASS voxel_mask {
  private:
   scratch<uint64_t> bits_;
 };
+
+template <class Body>
+void voxel_mask::each(const Body& body) const {
+  for (int z = 0; z < depth; ++z) {
+    for (int y = 0; y < height; ++y) {
+      for (size_t i = 0; i < words; ++i) {
+        for (uint64_t left = row(y, z)[i]; left; left &= left - 1) {
+          body(voxel_position{static_cast<int>(i) * 64 + std::countr_zero(left), y, z});
+        }
+      }
+    }
+  }
+}
 
 // A bit for each byte, which is 0 or 1.
 inline uint64_t packed_bits(const uint8_t (&bytes)[64]) {

@@ -25,5 +25,14 @@ ZT_API int mod_command_tagsort_markcc_kill_face(cmdentry* row, cmd_context* cont
 ZT_API int mod_command_tagsort_markcc_dilate(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_halfdilate(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_halfdilate1d(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_killside(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_most(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_border(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_flood(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_flood_dg(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_toposkel(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_hull(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_hull2d(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markcc_hull2d_ang(cmdentry* row, cmd_context* context, char* args);
 
 ZT_API uint8_t bigmap[256];  // from the classes of large areas to those of small ones, by MARKCC_SIZE

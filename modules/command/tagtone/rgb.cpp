@@ -83,7 +83,8 @@ class color_search {
 
   const list& candidates(const color& wanted, int level = std::size(sizes) - 1) {
     if (level < 0) return all_;
-    const int size = sizes[level], cells = range / size;
+    const int size = sizes[level];
+    const size_t cells = range / size;
     if (cells_[level].empty()) cells_[level].resize(cells * cells * cells);
     list& cell = cells_[level][place(wanted, size)];
     if (cell.empty()) cell = possible(candidates(wanted, level - 1), wanted, size);
