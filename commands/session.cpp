@@ -16,6 +16,7 @@ const bitname right_words[] = {{" View", SESSION_VIEW},
 
 // The session that a command means when it names none.
 session_ptr default_session(const cmd_context* context) {
+  if (context->session == authStranger()) return nullptr;
   if (context->session) return context->session;
   return authSessionValidate(global_state.session.get()) ? global_state.session : nullptr;
 }

@@ -72,6 +72,11 @@ static session_ptr find_session(Condition fits) {
   return found == sessions.rend() ? nullptr : *found;
 }
 
+session_ptr authStranger() {
+  static const session_ptr nobody = std::make_shared<auth_session>();
+  return nobody;
+}
+
 session_ptr authSessionFind(const char* hexid) {
   return find_session([&](const auth_session& session) { return strcmp(session.hexid, hexid) == 0; });
 }

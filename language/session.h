@@ -34,6 +34,8 @@ ZT_API int authSessionValidate(const auth_session* session);  // is it in the li
 ZT_API int authSessionDel(const auth_session* session);       // takes it out
 ZT_API_CLASS session_ptr authSessionFindExtend(const char* user);
 ZT_API_CLASS session_ptr authSessionExtend(const char* user);
+// Stands for visitors who have none: it has no rights, and SESSION_SHOW does not find it.
+session_ptr authStranger();
 ZT_API int authUserPass(const char* user, const char* password);
 ZT_API int authUserInGroup(const char* user, const char* group);
 ZT_API int authUserTrust(const char* user, const char* token);

@@ -141,6 +141,8 @@ const struct path_row {
     {"/CMD/XML/", match::exact, visitor::session, SESSION_INPUT, http_handle_CMD_list, nullptr, nullptr,
      true},
     {"/CMD/", match::start, visitor::session, SESSION_INPUT, http_handle_CMD},
+    {"/MGI/public/", match::start, visitor::anybody, 0, httpHandleMGI},
+    {"/MGI/", match::start, visitor::session, SESSION_INPUT, httpHandleMGI},
     {"/wizards/", match::start, visitor::session, 0, http_serve_file, nullptr, "wizards"},
     {"/worklist/", match::start, visitor::session, 0, http_serve_file, nullptr, "worklist"},
     {"/View/", match::start, visitor::session, SESSION_VIEW, httpHandleView},

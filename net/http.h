@@ -36,6 +36,7 @@ int http_handle_CMD(tcp_connection* connection, http_request& request);       //
 int http_handle_CMD_list(tcp_connection* connection, http_request& request);  // the lines of a POST body
 int http_serve_file(tcp_connection* connection, http_request& request);
 int httpHandleLogin(tcp_connection* connection, http_request& request);
+int httpHandleMGI(tcp_connection* connection, http_request& request);  // a macro answers
 int httpHandleTelnet(tcp_connection* connection, http_request& request);
 
 // The text as it may stand in a string of a script, within a page or not: letters and digits of ASCII only.
