@@ -39,7 +39,8 @@ command_function tcp_cmd_schedule, tcp_cmd_usleep;
 command_function tcp_cmd_waitbar;
 
 // output.cpp
-command_function tcp_cmd_mgi, tcp_cmd_script_output, tcp_cmd_scriptcache_flush;
+command_function tcp_cmd_multicast, tcp_cmd_multicast_handler, tcp_cmd_mgi, tcp_cmd_script_output,
+    tcp_cmd_scriptcache_flush;
 
 // timers.cpp
 command_function tcp_cmd_timer_add, tcp_cmd_timer_del;

@@ -93,6 +93,10 @@ cmdentry commands[] = {
     {"TIME", "Execute command and return runtime (command)", tcp_cmd_time},
     {"CAPTION", "Echo a comment to the current view at next render (text)", tcp_cmd_caption},
     {"WAITBAR", "Set the waitbar title ([opts])", tcp_cmd_waitbar},
+    {"MULTICAST", "Echo a string to the multicast Mirel status channel.(string)", tcp_cmd_multicast},
+    {"MULTICAST_HANDLER",
+     "Set a command to handle information from the multicast Mirel status channel.(string)",
+     tcp_cmd_multicast_handler},
     {"MGI", "Output text from an Mirel Gateway Interface script ([opts] text).", tcp_cmd_mgi},
 
     cmd_section("# waiting"),

@@ -57,11 +57,6 @@ std::optional<scheduled_command> next_scheduled() {
   return next;
 }
 
-size_t count_scheduled() {
-  const std::lock_guard guard(schedule_mutex);
-  return schedule.size();
-}
-
 void run(scheduled_command& command) {
   captured_replies replies;
   {
@@ -218,12 +213,17 @@ int accept_input_schedule_command(const char* command, const char* args, unsigne
   return 0;
 }
 
+size_t accept_input_scheduled() {
+  const std::lock_guard guard(schedule_mutex);
+  return schedule.size();
+}
+
 int accept_input(int wait) {
   if (command_lock().contended()) command_lock_break others_first;
   command_was_ran = 0;
   // Those that are scheduled meanwhile wait for the next pass, so that a command that schedules itself again
   // leaves time for frames and clients.
-  for (size_t left = count_scheduled(); left > 0; --left) {
+  for (size_t left = accept_input_scheduled(); left > 0; --left) {
     auto command = next_scheduled();
     run(*command);
   }

@@ -7,6 +7,8 @@
 
 #include <memory>
 
+#include <cstddef>
+
 #include "core/export.h"
 
 class bell;
@@ -30,6 +32,8 @@ ZT_API int acceptInputAndRedraw();
 ZT_API int accept_input_schedule_command(const char* command, const char* args, unsigned quiet,
                                          unsigned destroy_scope, schedule_callback done, void* cookie,
                                          var_scope* scope, const std::shared_ptr<auth_session>& session);
+
+size_t accept_input_scheduled();  // how many commands wait
 
 // Draws the current view anew while a command still runs. On the main thread here; for any other the main
 // thread does it, and the command lock is free meanwhile: find what was held before by name again.

@@ -20,7 +20,7 @@ struct tcp_server {
   int listen_socket = -1;
   int port = -1;
   int multicast_send = -1;
-  int multicast_listen = -1;
+  int multicast_listen = -1;  // its connection closes it
   int multicast_port = 1104;
   std::thread acceptor;
   int threads = 0;  // that serve connections

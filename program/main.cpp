@@ -8,6 +8,7 @@
 #include "language/script.h"
 #include "net/position_bus.h"
 #include "net/server.h"
+#include "net/status_channel.h"
 #include "program/startup.h"
 #include "view/autopilot.h"
 #include "volume/sets.h"
@@ -37,6 +38,7 @@ int main(int argc, char** argv) {
   }
   rc_init();
   bus_init();
+  status_channel_init();
   sets_init();
   deformstack_init();
   taskpool_init(global_config.threads);
