@@ -128,7 +128,8 @@ int main(int argc, char** argv) {
   clut_gamma_reset(1);
   vec_init();
   view_vars_init();
-  const staged_module class_module("renderer", "class"), zemtal_module("renderer", "zemtal");
+  const staged_module class_module("renderer", "class"), grey_module("renderer", "flatscan"),
+      zemtal_module("renderer", "zemtal");
   const head patient;
   view* const where = make_view();
   renderer* const instance = where->current_renderer;
@@ -170,6 +171,25 @@ int main(int argc, char** argv) {
   measure("maximum", "Zemtal", 8);
   instance->gwindow = {900, 6000};
   measure("compositing", "Zemtal", 10);
+
+  instance->gwindow = {900, 2000};
+  instance->finestep = 1;
+  set_alpha([](int column) { return std::max(column - 100, 0) * 150; });
+  measure("surface of grey values", "Grey", 0);
+  measure("compositing of grey values, shaded", "Grey", 10);
+  where->zoom = 4;  // pixels a millimetre
+  where->camgeometry = 4;
+  where->viewflags = VIEW_CENTERED;
+  view_camera_reset(where);
+  where->camera.pos = view_centre_of(patient.volume, nullptr);
+  measure("slice", "Greyplane", 0);
+  instance->maxdepth = 20;
+  measure("maximum of 20 mm", "Greyplane", 1);
+  instance->maxdepth = 1e6;
+  where->zoom = 60;
+  where->camgeometry = 0;
+  where->viewflags = 0;
+  view_camera_reset(where);
 
   patient.tag();
   instance->gwindow = {0, 255};

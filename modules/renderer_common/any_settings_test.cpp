@@ -4,7 +4,8 @@
 namespace {
 
 struct wild_world : view_world {
-  const staged_module class_module{"renderer", "class"}, zemtal_module{"renderer", "zemtal"};
+  const staged_module modules[4] = {{"renderer", "class"}, {"renderer", "flatscan"}, {"renderer", "gradlite"},
+                                    {"renderer", "zemtal"}};
   std::mt19937 random{7};
 
   int number(int from, int to) { return std::uniform_int_distribution(from, to)(random); }
@@ -55,6 +56,12 @@ struct wild_world : view_world {
     where->stereo_deg = real(2);
     where->stereo_comp = real(0.1);
     where->viewflags = number(0, 1) * VIEW_DYNFASTRENDER;
+    where->vwinorigin = vector({0.5, 0.5, 0});
+    where->mosaic_x = integer(number(1, 5));
+    where->mosaic_y = integer(1);
+    where->mosaic_dx = integer(0);
+    where->mosaic_dy = integer(1);
+    for (int32_t& step : where->mosaic_delta.v) step = integer(number(0, 1));
   }
 
   void shake(renderer* instance) {
@@ -99,7 +106,8 @@ TEST_CASE_FIXTURE(wild_world, "any settings make a frame that ends") {
     shake(curvoxelfield);
     shake(where);
     shake(currenderer);
-    renderer_select(nullptr, round % 2 ? "Class" : "Zemtal", currenderer);
+    constexpr const char* types[] = {"Class", "Grey", "gradlite", "Zemtal"};
+    renderer_select(nullptr, types[round % 4], currenderer);
     currenderer->changed = RENDERER_CHANGED;
     global_config.threads = number(0, 8);
     view_render_view(where);

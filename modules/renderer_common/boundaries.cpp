@@ -26,6 +26,25 @@ class opacity_map {
     });
   }
 
+  void set_depth(uint8_t value) const {
+    parallel_slabs(block_.depth.depth, [&](int64_t first, int64_t end, int) {
+      for (int64_t z = first; z < end; ++z) std::ranges::fill(block_.depth.slice(static_cast<int>(z)), value);
+    });
+  }
+
+  // Depth 0 for what is opaque.
+  void mark_opaque() const {
+    parallel_slabs(static_cast<int64_t>(rows()), [&](int64_t first, int64_t end, int) {
+      for (int64_t row = first; row < end; ++row) {
+        const uint64_t* const bits = &bits_[row * words_];
+        uint8_t* const depth = block_.depth.data + row * block_.depth.width;
+        for (int x = 0; x < block_.depth.width; ++x) {
+          if (bits[x / word_bits] >> x % word_bits & 1) depth[x] = 0;
+        }
+      }
+    });
+  }
+
   // Depth 0 on both sides of each boundary.
   void mark_boundaries() const {
     const auto& depth = block_.depth;
@@ -81,20 +100,37 @@ class opacity_map {
   const scratch<uint64_t> bits_;
 };
 
-void mark_boundaries(voxelfield* volume, const opacity_test& test) {
-  for_each_block(*volume, [&](const ef_vector& position, size_t) {
-    const voxel_block block = {volume_block<uint16_t>(volume, "Norm", position),
-                               volume_block<uint8_t>(volume, "Class", position),
-                               volume_block<uint8_t>(volume, "Depth", position), position};
-    waitbarInit("MakeDist", block.depth.depth);
+// Calls mark(map) for the blocks of a range. What is opaque may be a matter of the depths, so the map is
+// complete before they change.
+template <class Mark>
+void mark_blocks(const voxel_range& range, const char* title, const opacity_test& test, earlier_marks earlier,
+                 Mark&& mark) {
+  range.for_each_block([&](const ef_vector& position) {
+    voxel_block block = {volume_block<uint16_t>(range.volume, "Norm", position),
+                         volume_block<uint8_t>(range.volume, "Class", position),
+                         volume_block<uint8_t>(range.volume, "Depth", position), position};
+    if (!block.depth) return;
+    block.width = block.depth.width;
+    block.height = block.depth.height;
+    block.slices = block.depth.depth;
+    const waitbar progress(title, block.slices);
     opacity_map map(block);
     map.fill(test);
-    map.mark_boundaries();
-    waitbarExit();
+    if (earlier == RENEW_MARKS) map.set_depth(1);
+    mark(map);
   });
+  extrafield_changed(volume_getfield_checksize_volume("Depth", range.volume, EF_U8));
 }
 
 }  // namespace
+
+void mark_boundaries(const voxel_range& range, const opacity_test& test, earlier_marks earlier) {
+  mark_blocks(range, "MakeDist", test, earlier, [](const opacity_map& map) { map.mark_boundaries(); });
+}
+
+void mark_opaque(const voxel_range& range, const opacity_test& test, earlier_marks earlier) {
+  mark_blocks(range, "MARKDC_FS", test, earlier, [](const opacity_map& map) { map.mark_opaque(); });
+}
 
 int make_surface_distances(cmdentry* row, cmd_context* context, char* args, opacity_rule rule) {
   if (curvoxelfield) voxel_allocate_depth(curvoxelfield);
@@ -103,9 +139,9 @@ int make_surface_distances(cmdentry* row, cmd_context* context, char* args, opac
   voxelfield* const volume = call.current_volume();
   renderer* const instance = call.current_renderer();
   if (call.answered()) return 0;
-  voxel_distances_set(volume, accelerate, nullptr, nullptr);
+  if (!accelerate) voxel_distances_set(volume, 0, nullptr, nullptr);
   if (accelerate) {
-    mark_boundaries(volume, rule(instance, *volume));
+    mark_boundaries(voxel_range(), rule(instance, *volume), RENEW_MARKS);
     voxel_distances_make(volume, nullptr, nullptr);
     voxel_distances_decrement(volume, nullptr, nullptr);
   }

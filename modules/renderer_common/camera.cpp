@@ -103,6 +103,8 @@ bool camera::row::start(int column, ray* result) const {
 }
 
 void leap_together(const scene& what, std::span<ray> rays, const leap_rule& rule) {
+  // That table does not know which depths are no distances.
+  const leap_table* const coarse = rule.farthest == 255 ? what.by_depth : nullptr;
   ray* moving[rays_together];
   size_t count = 0;
   for (ray& each : rays) {
@@ -113,8 +115,8 @@ void leap_together(const scene& what, std::span<ray> rays, const leap_rule& rule
     size_t left = 0;
     for (size_t i = 0; i < count; ++i) {
       ray* const each = moving[i];
-      int distance = what.by_depth ? what.by_depth->at(each->position) : 0;
-      if (distance <= rule.short_of) distance = what.depth[what.element(each->position)];
+      int distance = coarse ? coarse->at(each->position) : 0;
+      if (distance <= rule.short_of) distance = what.distances[what.element(each->position)];
       const int steps = distance - rule.short_of;
       if (steps <= 0 || distance > rule.farthest) continue;
       each->position = moved(each->position, each->step, steps);

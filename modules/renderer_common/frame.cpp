@@ -1,6 +1,7 @@
 #include "modules/renderer_common/frame.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/matrix.h"
 #include "core/parallel.h"
@@ -11,6 +12,17 @@
 
 // Positions are 32 bits, half of them for the voxel.
 static constexpr int most_voxels = 32767;
+
+std::array<uint16_t, 256> find_byte_columns(const value_range& window) {
+  constexpr int last = 511;
+  std::array<uint16_t, 256> columns;
+  const double low = std::trunc(window.min + 0.5), high = std::trunc(window.max + 0.5);
+  for (int value = 0; value < 256; ++value) {
+    const double column = low == high ? (value > high ? last : 0) : (value - low) * last / (high - low);
+    columns[value] = static_cast<uint16_t>(std::clamp<double>(column, 0, last));
+  }
+  return columns;
+}
 
 frame::frame(view* where, renderer* instance, int quality)
     : where_(where), instance_(instance), quality_(quality) {
@@ -27,10 +39,17 @@ bool frame::find_volume() {
   scene_.volume = volume;
   instance_->vobject = get_volume_object_void(volume);
 
-  ef_vector place = instance_->selectedpoint;
+  place_ = instance_->selectedpoint;
   clip_box shown = {ef_vector_null, volume->size};
   ef_clip_intersect(&shown, &volume->clip);
-  ef_vector_clip(&place, &shown.min, &shown.max);
+  ef_vector_clip(&place_, &shown.min, &shown.max);
+  find_fields(place_);
+  scene_.distances = scene_.depth;
+  return true;
+}
+
+void frame::find_fields(const ef_vector& place) {
+  voxelfield* const volume = renderer_get_defaultfield(instance_);
   const auto find = [&](const char* name, int type, uint32_t* version) {
     const extrafield* const field = volume_getfield_renderer(name, type, where_, instance_, volume);
     if (field) *version = field->version;
@@ -39,7 +58,12 @@ bool frame::find_volume() {
   scene_.norm = static_cast<const uint16_t*>(find("Norm", EF_U16, &norm_version_));
   scene_.classes = static_cast<const uint8_t*>(find("Class", EF_U8, &class_version_));
   scene_.depth = static_cast<const uint8_t*>(find("Depth", EF_U8, &depth_version_));
-  return true;
+}
+
+scene frame::at(const ef_vector& place) const {
+  frame other = *this;
+  other.find_fields(place);
+  return other.scene_;
 }
 
 bool frame::find_buffers() {
@@ -67,6 +91,7 @@ void frame::prepare() {
   view_fromcamera(where_);
   clut2d_reset(instance_);
   scene_.columns = clut2d_get(instance_);
+  scene_.byte_columns = find_byte_columns(instance_->gwindow);
   scene_.overlay = ovllut_get(instance_);
   for (int i = 0; i < 3; ++i) {
     scene_.size[i] = volume.size[i];
@@ -84,11 +109,13 @@ void frame::prepare() {
   scene_.to_view = voxel_to_world(volume, view_get_FoR(where_));
   scene_.to_voxel = inverse(scene_.to_view);
   lamina_renderer_mkloccuts(instance_, &volume, scene_.cuts);
-  if (scene_.depth) {
-    const depth_leaps& leaps = leaps_by_depth({scene_.depth, depth_version_}, size());
-    if (leaps.steps) scene_.by_depth = &leaps.steps;
-    looks_for_empty_parts_ = !leaps.any;
-  }
+}
+
+void frame::find_leaps() {
+  if (!scene_.distances) return;
+  const depth_leaps& leaps = leaps_by_depth({scene_.distances, depth_version_}, size());
+  if (leaps.steps) scene_.by_depth = &leaps.steps;
+  looks_for_empty_parts_ = !leaps.any;
 }
 
 const brick_ranges& frame::ranges() const {
@@ -99,6 +126,19 @@ eye frame::eye_at(int side) const {
   if (where_->stereo_mode == 0) return {};
   return {side * where_->stereo_base * where_->vright, side * where_->stereo_deg,
           side * where_->stereo_comp * where_->width};
+}
+
+void frame::draw_flat(const row_tracer& trace) {
+  frame_pace pace(where_, quality_, shows_progress_);
+  draw_rows(1, &pace, trace);
+  if (where_->stereo_mode == 0) return;
+  const auto copy = [this](const char* from, const char* to) {
+    const extrafield* const source = extrafield_get_byname(&instance_->fields, from);
+    extrafield* const target = extrafield_get_byname(&instance_->fields, to);
+    if (source && target) extrafield_simplecopy(source, target);
+  };
+  copy("RB right", "RB left");
+  copy("RV right", "RV left");
 }
 
 void frame::draw_rows(int side, frame_pace* pace, const row_tracer& trace) {

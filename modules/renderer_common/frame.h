@@ -12,6 +12,8 @@
 //     if (next.find_volume() && next.find_buffers()) next.draw<my_kernel>();
 //   }
 //
+// Pictures without rays give draw_flat() a function that draws a row.
+//
 // A pixel depends neither on the number of workers nor on other pixels.
 #pragma once
 
@@ -31,18 +33,27 @@ class frame {
   // Brings the buffers to the view's size; false when there are none.
   bool find_buffers();
   const scene& what() const { return scene_; }
-  void ignore_depth() { scene_.depth = nullptr; }
+  const ef_vector& place() const { return place_; }  // the selected point, within the volume
+  // The fields at another position in the dimensions from the fourth on.
+  scene at(const ef_vector& place) const;
+  void see_all_voxels() { scene_.distances = nullptr; }
   void show_progress() { shows_progress_ = true; }  // once it takes long
 
   void clear();  // shows nothing
+  // Completes what() says.
+  void prepare();
+  // Draws every `step`th pixel of a row that shows nothing yet.
+  using row_tracer = std::function<void(int row, int step, rpix* pixels, rvox* hits)>;
+  void draw_flat(const row_tracer& trace);
   template <class Kernel>
   void draw() {
     prepare();
+    find_leaps();
     frame_pace pace(where_, quality_, shows_progress_);
     for (int side = 1; side >= (where_->stereo_mode != 0 ? -1 : 1); side -= 2) {
       const camera rays(scene_, eye_at(side));
       Kernel kernel(scene_, rays);
-      if (looks_for_empty_parts_) kernel.study(ranges());
+      if (looks_for_empty_parts_ && scene_.norm) kernel.study(ranges());
       draw_rows(side, &pace, [&](int number, int step, rpix* pixels, rvox* hits) {
         const camera::row row = rays.at(number);
         ray together[rays_together];
@@ -58,10 +69,8 @@ class frame {
   }
 
  private:
-  // Traces every `step`th pixel of a row that shows nothing yet.
-  using row_tracer = std::function<void(int row, int step, rpix* pixels, rvox* hits)>;
-
-  void prepare();
+  void find_fields(const ef_vector& place);
+  void find_leaps();
   block_size size() const { return {scene_.size[0], scene_.size[1], scene_.size[2]}; }
   const brick_ranges& ranges() const;
   eye eye_at(int side) const;
@@ -72,6 +81,7 @@ class frame {
   renderer* const instance_;
   const int quality_;
   scene scene_ = {};
+  ef_vector place_ = ef_vector_null;
   bool shows_progress_ = false;
   bool looks_for_empty_parts_ = true;  // unless the distances are for that
   uint32_t norm_version_ = 0, class_version_ = 0, depth_version_ = 0;

@@ -3,11 +3,14 @@
 //   struct my_voxels {
 //     static constexpr int farthest_leap = 255;  // what "Depth" values above it say is no distance
 //     explicit my_voxels(const scene& what);
+//     static bool has_fields(const scene& what);    // else there is no picture
 //     int record(ptrdiff_t voxel) const;            // of the class records: is it shown, and how is it cut?
-//     int row(ptrdiff_t voxel) const;               // of the colour table
+//     int row_of(int record) const;                 // of the colour table
 //     uint32_t value(ptrdiff_t voxel) const;
 //     uint32_t value_at(const rvox& place) const;   // what surfaces are made of, between voxels
-//     double density(ptrdiff_t voxel) const;        // the same at a voxel
+//     uint32_t density(ptrdiff_t voxel) const;      // the same at a voxel
+//     const uint16_t* columns() const;              // of the colour table, by value
+//     const uint16_t* columns_between() const;      // by value_at and density
 //     clut_color packed_color(ptrdiff_t voxel) const;  // what the mode "RGB" shows
 //     // What can occur in a part of the volume.
 //     static value_span records(const brick_range& part);
@@ -62,15 +65,16 @@ struct lit_scene {
 
   vector3 light_for(const ray& start) const;
   // Of the colour table, for the voxels of a class record.
-  int row_of(int record) const {
-    return instance.flags & RENDERER_SYMPAL ? background_row : what.volume->classmap[record] + inverted;
-  }
-  // Of the colour table, that a part of the volume can show in a mode that looks at all samples.
   template <class Voxels>
-  std::pair<int, int> columns_of(const brick_range& part) const {
-    const bool between = instance.finestep != 0;
+  int row_of(const Voxels& voxels, int record) const {
+    return instance.flags & RENDERER_SYMPAL ? background_row : voxels.row_of(record) + inverted;
+  }
+  // Of the colour table, that a part of the volume can show.
+  template <class Voxels>
+  static std::pair<int, int> columns_of(const Voxels& voxels, const brick_range& part, bool between) {
     const value_span values = between ? Voxels::values_between(part) : Voxels::values(part);
-    return std::minmax({int{what.columns[values.first]}, int{what.columns[values.last]}});
+    const uint16_t* const columns = between ? voxels.columns_between() : voxels.columns();
+    return std::minmax({int{columns[values.first]}, int{columns[values.last]}});
   }
 
   const scene& what;
@@ -89,8 +93,9 @@ struct lit_scene {
   const light_frame view_;
 };
 
-constexpr int surface_alpha = 0x8000;  // of the colour table: surfaces lie where it is passed
-constexpr int all_light = 0x8000;      // what a ray has left at its start
+constexpr int surface_alpha = 0x8000;       // of the colour table: surfaces lie where it is passed
+constexpr uint32_t surface_value = 0x8000;  // in the modes that don't look at colours
+constexpr int all_light = 0x8000;           // what a ray has left at its start
 
 // Of a pixel, by what is left.
 inline uint16_t shown_alpha(int left) {

@@ -63,9 +63,10 @@ class most_opaque_search {
     const ptrdiff_t voxel = what.element(at);
     const int record = voxels_.record(voxel);
     if (shared_.instance.classes[record].opacity == 0) return {};
-    const int row = shared_.row_of(record);
-    const uint32_t value = shared_.instance.finestep ? voxels_.value_at(at) : voxels_.value(voxel);
-    const clut_color& color = what.color(row, what.columns[value]);
+    const int row = shared_.row_of(voxels_, record);
+    const int column = shared_.instance.finestep ? voxels_.columns_between()[voxels_.value_at(at)]
+                                                 : voxels_.columns()[voxels_.value(voxel)];
+    const clut_color& color = what.color(row, column);
     const uint32_t opacity = shared_.instance.classes[row].opacity;
     return {color, opacity, {static_cast<uint16_t>(color.a * opacity >> 16)}};
   }
@@ -74,7 +75,7 @@ class most_opaque_search {
     const scene& what = shared_.what;
     std::vector<column_maxima<sample_opacity>> rows;
     for (int record = 0; record < 256; ++record) {
-      const int row = shared_.row_of(record);
+      const int row = shared_.row_of(voxels_, record);
       const bool visible = shared_.instance.classes[record].opacity != 0;
       const uint32_t opacity = visible ? shared_.instance.classes[row].opacity : 0;
       rows.emplace_back([&](int column) {
@@ -82,7 +83,7 @@ class most_opaque_search {
       });
     }
     return study_bricks(parts, [&](const brick_range& part) {
-      const auto [first, last] = shared_.columns_of<Voxels>(part);
+      const auto [first, last] = lit_scene::columns_of(voxels_, part, shared_.instance.finestep != 0);
       const value_span records = Voxels::records(part);
       sample_opacity result;
       for (int i = records.first; i <= records.last; ++i)

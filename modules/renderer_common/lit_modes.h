@@ -28,6 +28,7 @@ class lit_ray {
         step_(start.step),
         exit_(start.step),
         light_(shared.light_for(start)),
+        columns_(shared.instance.finestep ? voxels.columns_between() : voxels.columns()),
         row_(shared.background_row),
         pixel_(*pixel),
         hit_(*hit) {}
@@ -45,8 +46,8 @@ class lit_ray {
         }
       }
       voxel_ = what_.element(at_);
-      if (what_.depth) {
-        const int distance = what_.depth[voxel_];
+      if (what_.distances) {
+        const int distance = what_.distances[voxel_];
         if (distance > 0 && distance <= Voxels::farthest_leap) {
           at_ = moved(at_, step_, distance - 1);
           continue;
@@ -80,37 +81,39 @@ class lit_ray {
 
   // The class row changes with each lookup, unless all classes share the background's.
   void look_up(ptrdiff_t voxel) {
-    if (!(shared_.instance.flags & RENDERER_SYMPAL)) row_ = voxels_.row(voxel) + shared_.inverted;
+    if (shared_.instance.flags & RENDERER_SYMPAL) return;
+    row_ = voxels_.row_of(voxels_.record(voxel)) + shared_.inverted;
   }
   uint32_t opacity() const { return shared_.instance.classes[row_].opacity; }
-  const clut_color& color_of(uint32_t value) const { return what_.color(row_, what_.columns[value]); }
-  int alpha_at(const rvox& place) const { return color_of(voxels_.value_at(place)).a; }
+  int alpha_here() const { return what_.color(row_, voxels_.columns_between()[voxels_.value_at(at_)]).a; }
 
   bool too_deep() {
     pixel_.depth = shared_.depth_of(at_);
     return pixel_.depth > shared_.depth_limit;
   }
 
-  // Halves the step until the surface lies close.
-  void refine(int alpha) {
+  // Halves the step until the place lies close where it comes to be behind() a surface, as it is now.
+  template <class Behind>
+  void refine(const Behind& behind) {
+    bool is_behind = true;
     for (int i = 1; i < shared_.refinements; ++i) {
       const rvox part = {step_.x >> i, step_.y >> i, step_.z >> i};
-      at_ = moved(at_, part, alpha > surface_alpha ? -1 : 1);
-      alpha = alpha_at(at_);
+      at_ = moved(at_, part, is_behind ? -1 : 1);
+      is_behind = behind();
     }
     known_steps_ = 0;
   }
 
-  // From the value in the middle to those in front of it on each axis.
-  vector3 forward_difference(const rvox& from, uint32_t middle) const {
+  // Between the values on both sides of a place, so that the order of the voxels does not matter.
+  vector3 difference_around(const rvox& place) const {
     const int distance = shared_.settings.gradient_distance;
-    const auto difference = [&](const rvox& place) {
-      return static_cast<double>(voxels_.value_at(place)) - middle;
+    const auto difference = [&](const rvox& way) {
+      return static_cast<double>(voxels_.value_at(moved(place, way, 1))) -
+             voxels_.value_at(moved(place, way, -1));
     };
     const double* const scale = what_.volume->scale;
-    return {difference({from.x + distance, from.y, from.z}) * (1 / scale[0]),
-            difference({from.x, from.y + distance, from.z}) * (1 / scale[1]),
-            difference({from.x, from.y, from.z + distance}) * (1 / scale[2])};
+    return {difference({distance, 0, 0}) * (1 / scale[0]), difference({0, distance, 0}) * (1 / scale[1]),
+            difference({0, 0, distance}) * (1 / scale[2])};
   }
 
   vector3 gaussian_derivative() const {
@@ -136,13 +139,14 @@ class lit_ray {
       first[i] = std::max(middle[i] - 2, 0);
       last[i] = std::min(middle[i] + 2, what_.size[i] - 1);
     }
+    const double here = voxels_.value_at(at_);
     vector3 sum = {};
     for (int z = first[2]; z <= last[2]; ++z) {
       for (int y = first[1]; y <= last[1]; ++y) {
         for (int x = first[0]; x <= last[0]; ++x) {
           const vector3 out = vector3{double(x), double(y), double(z)} - place;
           const double distance = length(out);
-          const double density = voxels_.density(x + y * what_.row + z * what_.slice) - 32768;
+          const double density = voxels_.density(x + y * what_.row + z * what_.slice) - here;
           const double weight = std::exp(-distance * distance / 2) * density;
           sum = sum + (distance > 0 ? weight / distance * out : vector3{weight, 0, 0});
         }
@@ -186,13 +190,15 @@ class lit_ray {
   template <int Mode>
   outcome sample() {
     if constexpr (Mode == LIT_GRADIENT || Mode == LIT_GRAD2) return lit_surfaces<Mode == LIT_GRAD2>();
+    if constexpr (Mode == LIT_ZSHADE || Mode == LIT_AKKU_ZSH) return depth_only<Mode == LIT_AKKU_ZSH>();
+    if constexpr (Mode == LIT_KES) return dark_surface();
+    if constexpr (Mode == LIT_KE) return contours();
     if constexpr (Mode == LIT_GAUSSREG || Mode == LIT_GAUSSINT) return first_surface<Mode == LIT_GAUSSREG>();
     if constexpr (Mode == LIT_MAP) return most_opaque();
     if constexpr (Mode == LIT_ADD) return sum();
     if constexpr (Mode == LIT_VR) return cloud();
     if constexpr (Mode == LIT_IPIVR) return integrated_cloud();
     if constexpr (Mode == LIT_RGB) return packed_color();
-    return GO_ON;
   }
 
   // All surfaces that the ray enters, one over the other.
@@ -200,13 +206,13 @@ class lit_ray {
   outcome lit_surfaces() {
     look_up(voxel_);
     if (opacity() == 0) return GO_ON;
-    const int alpha = alpha_at(at_);
+    const int alpha = alpha_here();
     if (state_ == INSIDE) {
       if (alpha < surface_alpha) state_ = 0;
       return GO_ON;
     }
     if (alpha <= surface_alpha) return GO_ON;
-    refine(alpha);
+    refine([this] { return alpha_here() > surface_alpha; });
     if (too_deep()) return RAY_END;
     hit_ = at_;
     state_ = INSIDE;
@@ -223,7 +229,7 @@ class lit_ray {
     constexpr int quarters = ~0x3fff;
     const rvox from = Snapped ? rvox{at_.x & quarters, at_.y & quarters, at_.z & quarters} : at_;
     const double cue = std::max(1 - pixel_.depth * shared_.fading, 0.0);
-    const int column = shade(forward_difference(from, voxels_.value_at(at_)), 511 * cue);
+    const int column = shade(difference_around(from), 511 * cue);
     add(what_.color(row_, column), share);
     left_ = static_cast<int>((0xffff - own) * left_ >> 16);
     return go_on_or_finish();
@@ -232,16 +238,66 @@ class lit_ray {
   template <bool Regression>
   outcome first_surface() {
     look_up(voxel_);
-    const int alpha = alpha_at(at_);
-    if (alpha <= surface_alpha) return GO_ON;
-    refine(alpha);
+    if (opacity() == 0 || alpha_here() <= surface_alpha) return GO_ON;
+    refine([this] { return alpha_here() > surface_alpha; });
     if (too_deep()) return RAY_END;
-    if (opacity() == 0) return GO_ON;
     const int column = shade(grooved(Regression ? gaussian_regression() : gaussian_derivative()), 511);
     const clut_color& color = what_.color(row_, column);
     pixel_ = {color.r, color.g, color.b, 0xffff, pixel_.depth};
     hit_ = at_;
     return DONE;
+  }
+
+  // Leaves the row of colours and the depth, of which the picture is made later.
+  template <bool Accumulated>
+  outcome depth_only() {
+    const auto behind = [this] {
+      uint32_t value = voxels_.value_at(at_);
+      if (Accumulated) value += voxels_.value_at(moved(at_, step_, 1));
+      return value > surface_value;
+    };
+    if (!behind()) return GO_ON;
+    look_up(voxel_);
+    if (opacity() == 0) return GO_ON;
+    refine(behind);
+    if (too_deep()) return RAY_END;
+    pixel_.r = static_cast<uint16_t>(row_);
+    if (Accumulated) pixel_.a = 0xffff;
+    hit_ = at_;
+    return DONE;
+  }
+
+  // The less a surface faces the light, the brighter it gets: from 0 to 511.
+  int turned_away() const { return 511 - shade(grooved(gaussian_derivative()), 511); }
+
+  outcome dark_surface() {
+    const auto behind = [this] { return voxels_.value_at(at_) > surface_value; };
+    if (!behind()) return GO_ON;
+    refine(behind);
+    if (too_deep()) return RAY_END;
+    const int grey = turned_away();
+    red_ = green_ = blue_ = static_cast<uint16_t>(grey << 7 | grey >> 2);
+    hit_ = at_;
+    return FINISH;
+  }
+
+  // Adds up all surfaces, where the ray enters and where it leaves.
+  outcome contours() {
+    const uint32_t value = voxels_.value_at(at_);
+    if (state_ == INSIDE ? value >= surface_value : value <= surface_value) return GO_ON;
+    if (state_ == INSIDE) {
+      refine([this] { return voxels_.value_at(at_) < surface_value; });
+      state_ = 0;
+    } else {
+      refine([this] { return voxels_.value_at(at_) > surface_value; });
+      state_ = INSIDE;
+      pixel_.depth = shared_.depth_of(at_);
+      hit_ = at_;
+    }
+    const int64_t more = int64_t{turned_away()} * std::max(shared_.instance.opacity, 0) >> 5;
+    red_ = green_ = blue_ = static_cast<uint16_t>(std::min<int64_t>(red_ + more, 0xffff));
+    left_ = 0;
+    return GO_ON;
   }
 
   uint32_t chosen_value() const {
@@ -252,7 +308,7 @@ class lit_ray {
     if (too_deep()) return RAY_END;
     const uint32_t value = chosen_value();
     look_up(voxel_);
-    const clut_color& color = color_of(value);
+    const clut_color& color = what_.color(row_, columns_[value]);
     const auto alpha = static_cast<uint16_t>(color.a * opacity() >> 16);
     if (alpha <= alpha_) return GO_ON;
     left_ = all_light - static_cast<int>(opacity()) / 2;
@@ -270,8 +326,8 @@ class lit_ray {
     if (shared_.depth_of(at_) > shared_.depth_limit) return RAY_END;
     const uint32_t value = voxels_.value(voxel_);
     look_up(voxel_);
-    const clut_color& color = color_of(value);
-    pixel_.depth += static_cast<int32_t>(value);
+    const clut_color& color = what_.color(row_, voxels_.columns()[value]);
+    pixel_.depth = static_cast<int32_t>(std::min<int64_t>(int64_t{pixel_.depth} + value, no_depth - 1));
     const auto brighter = [this](uint16_t channel, uint16_t more) {
       return static_cast<uint16_t>(std::min<uint32_t>(channel + (more * opacity() >> 24), 0xffff));
     };
@@ -286,10 +342,10 @@ class lit_ray {
   }
 
   // The less a surface faces the light, the darker it gets.
-  clut_color darkened(const clut_color& color, uint32_t value) const {
+  clut_color darkened(const clut_color& color) const {
     const int64_t strength = shared_.instance.opacity;
     if (strength <= 0) return color;
-    const double facing = std::abs(512 * dot(normalized(forward_difference(at_, value)), light_));
+    const double facing = std::abs(512 * dot(normalized(difference_around(at_)), light_));
     const int away = facing < 512 ? 512 - static_cast<int>(facing) : 0;
     const auto dark = static_cast<uint32_t>(std::min<int64_t>(away * strength >> 10, 512));
     const auto darker = [dark](uint16_t channel) {
@@ -302,7 +358,7 @@ class lit_ray {
   outcome cloud() {
     const uint32_t value = chosen_value();
     look_up(voxel_);
-    const clut_color& color = color_of(value);
+    const clut_color& color = what_.color(row_, columns_[value]);
     const uint32_t alpha = color.a * opacity() >> 16;
     const uint32_t share = left_ * alpha >> 16;
     if (static_cast<int>(share) > state_) {
@@ -312,7 +368,7 @@ class lit_ray {
     } else if (share == 0) {
       return GO_ON;
     }
-    add(darkened(color, value), share);
+    add(share < faint ? color : darkened(color), share);
     left_ = static_cast<int>((0x10000 - alpha) * left_ >> 16);
     return go_on_or_finish();
   }
@@ -321,11 +377,12 @@ class lit_ray {
   outcome integrated_cloud() {
     const uint32_t value = chosen_value();
     look_up(voxel_);
-    const int column = what_.columns[value];
+    const int column = columns_[value];
     if (last_column_ < 0) last_column_ = column;
     const int direction = last_column_ <= column ? 1 : -1;
     const double share_of_each = 1.0 / (std::abs(column - last_column_) + 1);
     pixel_.depth = shared_.depth_of(at_);
+    const int left_before = left_;
     uint16_t red = 0, green = 0, blue = 0;
     for (int i = last_column_; i != column + direction; i += direction) {
       const clut_color& color = what_.color(row_, i);
@@ -342,7 +399,8 @@ class lit_ray {
       if (left_ <= no_light) break;
     }
     last_column_ = column;
-    add(darkened({red, green, blue, 0}, value), all_light);
+    const clut_color color = {red, green, blue, 0};
+    add(left_before - left_ < static_cast<int>(faint) ? color : darkened(color), all_light);
     return go_on_or_finish();
   }
 
@@ -357,6 +415,7 @@ class lit_ray {
   }
 
   static constexpr int INSIDE = 1;
+  static constexpr uint32_t faint = 32;  // shares of 0x8000 that are not worth a look at the light
 
   const lit_scene& shared_;
   const scene& what_;
@@ -368,7 +427,8 @@ class lit_ray {
   int known_steps_ = 0;  // until the ray comes to a brick that it knows nothing of
   const vector3 light_;
   ptrdiff_t voxel_ = 0;
-  int row_;  // of the colour table
+  const uint16_t* const columns_;  // of the colour table, by chosen_value()
+  int row_;                        // of the colour table
   rpix& pixel_;
   rvox& hit_;
   uint16_t red_ = 0, green_ = 0, blue_ = 0, alpha_ = 0;
@@ -384,28 +444,28 @@ void lit_kernel<Voxels>::study(const brick_ranges& parts) {
     most_opaque_.emplace(shared_, voxels_, parts);
     return;
   }
-  const int mode = shared_.mode;
-  const bool surfaces =
-      mode == LIT_GRADIENT || mode == LIT_GAUSSREG || mode == LIT_GAUSSINT || mode == LIT_GRAD2;
+  const auto is_one_of = [mode = shared_.mode](auto... modes) { return ((mode == modes) || ...); };
+  const bool surfaces = is_one_of(LIT_GRADIENT, LIT_GAUSSREG, LIT_GAUSSINT, LIT_GRAD2);
+  const bool by_value = is_one_of(LIT_ZSHADE, LIT_KES, LIT_KE);  // whatever the colours
   const bool between = surfaces || shared_.instance.finestep != 0;
-  const int least_alpha = surfaces ? surface_alpha + 1 : mode == LIT_VR ? 1 : 0;
+  const int least_alpha = surfaces ? surface_alpha + 1 : shared_.mode == LIT_VR ? 1 : 0;
 
   // For each class record the colours that show something, counted up to each column.
   std::vector<std::array<uint16_t, 513>> counts(256);
   for (int record = 0; record < 256; ++record) {
-    const bool visible = shared_.instance.classes[record].opacity != 0;
-    const int row = shared_.row_of(record);
+    const int row = shared_.row_of(voxels_, record);
     for (int column = 0; column < 512; ++column) {
-      const bool shown = visible && what.color(row, column).a >= least_alpha;
+      const bool shown = !what.is_hidden(record) && (by_value || what.color(row, column).a >= least_alpha);
       counts[record][column + 1] = static_cast<uint16_t>(counts[record][column] + shown);
     }
   }
   empty_ = leaps_around(parts, [&](const brick_range& part) {
-    const value_span values = between ? Voxels::values_between(part) : Voxels::values(part);
-    const std::pair columns = std::minmax(what.columns[values.first], what.columns[values.last]);
+    if (by_value && static_cast<uint32_t>(Voxels::values_between(part).last) <= surface_value) return false;
+    const auto [first, last] = lit_scene::columns_of(voxels_, part, between);
     const value_span records = Voxels::records(part);
-    return std::any_of(&counts[records.first], &counts[records.last] + 1,
-                       [&](const auto& count) { return count[columns.second + 1] != count[columns.first]; });
+    return std::any_of(
+        &counts[records.first], &counts[records.last] + 1,
+        [first = first, last = last](const auto& count) { return count[last + 1] != count[first]; });
   });
 }
 
@@ -427,19 +487,20 @@ void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) co
       trace_lit_ray<Voxels, LIT_AKKU_ZSH>, trace_lit_ray<Voxels, LIT_GRAD2>,
       trace_lit_ray<Voxels, LIT_VR>,       trace_lit_ray<Voxels, LIT_IPIVR>,
       trace_lit_ray<Voxels, LIT_RGB>};
-  const auto trace_one = modes[shared_.mode <= LIT_RGB ? shared_.mode : int{LIT_ZSHADE}];
   const scene& what = shared_.what;
   size_t count = 0;
   for (const ray& each : rays) {
     rays[count] = each;
     if (shared_.instance.flags & RENDERER_DITHERDEPTH) rays[count].position = dithered(each);
     if (!what.holds(rays[count].position)) continue;
-    if (what.depth) hits[each.column].x = reached;
+    if (what.distances) hits[each.column].x = reached;
     ++count;
   }
   rays = rays.first(count);
-  if (what.depth) leap_together(what, rays, {.farthest = Voxels::farthest_leap});
+  if (what.distances) leap_together(what, rays, {.farthest = Voxels::farthest_leap});
   if (most_opaque_) return most_opaque_->trace(rays, pixels, hits);
+  if (shared_.mode > LIT_RGB) return;
+  const auto trace_one = modes[shared_.mode];
   for (const ray& each : rays)
     trace_one(shared_, voxels_, empty_, each, &pixels[each.column], &hits[each.column]);
 }

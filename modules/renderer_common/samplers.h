@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 
 #include "modules/renderer_common/scene.h"
 
@@ -10,9 +11,13 @@ inline int32_t between(int32_t a, int32_t b, int32_t fraction) {
   return a + static_cast<int32_t>(int64_t{b - a} * fraction >> 16);
 }
 
-// Of a field at a position; outside the volume the nearest voxels go on.
-template <class T>
-uint32_t interpolated(const scene& what, const T* field, const rvox& at) {
+// A byte as a channel of a colour.
+inline uint16_t twice(uint32_t byte) { return static_cast<uint16_t>(byte << 8 | byte); }
+
+// Of a field at a position, or of what read() makes of its elements; outside the volume the nearest voxels go
+// on.
+template <class T, class Read = std::identity>
+uint32_t interpolated(const scene& what, const T* field, const rvox& at, Read&& read = {}) {
   constexpr int32_t half = 0x8000;
   ptrdiff_t next_x = 1, next_y = what.row, next_z = what.slice;
   rvox place = {at.x - half, at.y - half, at.z - half};
@@ -28,7 +33,9 @@ uint32_t interpolated(const scene& what, const T* field, const rvox& at) {
     clamped(&place.z, what.size[2], &next_z);
   }
   const T* const corner = field + what.element(place);
-  const auto along_x = [&](const T* from) { return between(from[0], from[next_x], place.x & 0xffff); };
+  const auto along_x = [&](const T* from) {
+    return between(read(from[0]), read(from[next_x]), place.x & 0xffff);
+  };
   const auto along_y = [&](const T* from) {
     return between(along_x(from), along_x(from + next_y), place.y & 0xffff);
   };

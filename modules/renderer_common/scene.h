@@ -5,6 +5,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
@@ -55,6 +56,9 @@ struct way_span {
   int first, steps;
 };
 
+// With the window's limits as they stand.
+std::array<uint16_t, 256> find_byte_columns(const value_range& window);
+
 struct scene {
   const view* where;
   const renderer* instance;
@@ -62,6 +66,7 @@ struct scene {
   const uint16_t* norm;  // of the selected point, as the other two; any may be null
   const uint8_t* classes;
   const uint8_t* depth;
+  const uint8_t* distances;  // how far rays may leap: "Depth", unless the renderer wants to see every voxel
   int size[3];
   ptrdiff_t row, slice;  // elements from a voxel to its neighbours along y and z
   int min[3], max[3];    // only voxels in this box are drawn
@@ -69,9 +74,10 @@ struct scene {
   rvox extent;
   affine_map to_view, to_voxel;
   lamina_loccut cuts[16];
-  const uint16_t* columns;     // of the colour table, for each grey value
-  const leap_table* by_depth;  // as "Depth" says
-  const uint8_t* overlay;      // rows of the colour table for marked grey values, else 0xff
+  const uint16_t* columns;                 // of the colour table, for each grey value
+  std::array<uint16_t, 256> byte_columns;  // the same for values that have no unit: densities, distances
+  const leap_table* by_depth;              // as "Depth" says
+  const uint8_t* overlay;                  // rows of the colour table for marked grey values, else 0xff
 
   // Of the voxel that holds a position.
   ptrdiff_t element(const rvox& p) const { return (p.x >> 16) + (p.y >> 16) * row + (p.z >> 16) * slice; }
@@ -130,6 +136,7 @@ struct scene {
     }
     return false;
   }
+  bool is_hidden(int record) const { return instance->classes[record].opacity == 0; }
   const clut_color& color(int row_number, int column) const {
     return instance->clut[row_number * 512 + column];
   }

@@ -54,7 +54,7 @@ class raycast_ray {
         }
       }
       const ptrdiff_t voxel = what_.element(at_);
-      const int distance = what_.depth ? what_.depth[voxel] : 0;
+      const int distance = what_.distances ? what_.distances[voxel] : 0;
       if (distance > 0) {
         if (!moved_ && shared_.show_slice(at_, &pixel_, &hit_)) return;
         moved_ = true;
@@ -468,11 +468,11 @@ void raycast_kernel::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const 
   const scene& what = shared_.what;
   size_t count = 0;
   for (const ray& each : rays) {
-    const bool leaps = what.depth && what.depth[what.element(each.position)] > 0;
+    const bool leaps = what.distances && what.distances[what.element(each.position)] > 0;
     if (leaps && shared_.show_slice(each.position, &pixels[each.column], &hits[each.column])) continue;
     rays[count++] = each;
   }
   rays = rays.first(count);
-  if (what.depth) leap_together(what, rays, {.short_of = shared_.instance.finestep ? 1 : 0});
+  if (what.distances) leap_together(what, rays, {.short_of = shared_.instance.finestep ? 1 : 0});
   for (const ray& each : rays) trace_one(shared_, empty_, each, &pixels[each.column], &hits[each.column]);
 }

@@ -1,0 +1,79 @@
+#include "modules/renderer_common/plain_lit_testing.h"
+
+
+namespace {
+
+struct grey_world : blob_world {
+  grey_world() : blob_world("flatscan", "Grey") {
+    const auto norm = volume_block<uint16_t>(volume, "Norm");
+    const auto classes = volume_block<uint8_t>(volume, "Class");
+    each_blob_voxel([&](int x, int y, int z, int blob, double near) {
+      norm(x, y, z) = static_cast<uint16_t>(near * 250);
+      classes(x, y, z) = static_cast<uint8_t>(blob);
+    });
+    instance->gwindow = {0, 60000};
+  }
+  int compare(int32_t gradient_distance = 65536, double groove = -1) const {
+    const auto norm = volume_block<uint16_t>(volume, "Norm");
+    const auto classes = volume_block<uint8_t>(volume, "Class");
+    plain_fields fields;
+    fields.record = [=](int x, int y, int z) { return int{classes(x, y, z)}; };
+    fields.row = [=, this](int x, int y, int z) { return int{volume->classmap[classes(x, y, z)]}; };
+    fields.grey = fields.density = [=](int x, int y, int z) { return int{norm(x, y, z)}; };
+    fields.bytes = [=](int x, int y, int z) {
+      return std::array{fields.row(x, y, z), norm(x, y, z) & 0xff, norm(x, y, z) >> 8};
+    };
+    return compare_fields(&fields, gradient_distance, groove);
+  }
+};
+
+}  // namespace
+
+TEST_CASE_FIXTURE(grey_world, "all modes of the grey renderer draw what a plain walk sees") {
+  each_mode(
+      [this](int mode) { return (compare() > 0) == (mode != 1 && mode != 13); });  // 1 is coloured later
+}
+
+TEST_CASE_FIXTURE(grey_world, "normals of grey values with grooves and other distances") {
+  run_command(instance->type, "FS_GRADPLACE", "30000");
+  run_command(instance->type, "FS_GROOVE", "0.4");
+  for (const int mode : {0, 2, 4, 5, 11}) {
+    instance->rendermodenum = mode;
+    CHECK(compare(30000, 0.4) > 0);
+  }
+  run_command(instance->type, "FS_GRADPLACE", "65536");
+  run_command(instance->type, "FS_GROOVE", "-1");
+}
+
+TEST_CASE_FIXTURE(grey_world, "distances suit the mode") {
+  const auto norm = volume_block<uint16_t>(volume, "Norm");
+  const auto depth = volume_block<uint8_t>(volume, "Depth");
+  std::fill_n(norm.data, norm.size(), 0);
+  norm(11, 8, 6) = 60000;
+  for (clut_class& record : instance->classes) record.opacity = 0xffff;
+  const struct {
+    int mode;
+    std::string options;
+    int middle, near, far;  // at the bright voxel, 2 and 6 voxels from it
+  } cases[] = {
+      {0, "", 0, 0, 4}, {10, "", 0, 1, 5},  {6, "", 0, 1, 1},      {6, "-d", 0, 2, 6},
+      {7, "", 9, 9, 9}, {7, "-d", 9, 9, 9}, {6, "-o -a", 0, 9, 9}, {9, "-c", 0, 0, 4},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.mode);
+    CAPTURE(c.options);
+    std::fill_n(depth.data, depth.size(), 9);
+    instance->rendermodenum = c.mode;
+    CHECK(run_command(instance->type, "RENDERER_MAKEDIST", c.options) == "301 O.K.\n");
+    if (c.mode == 7 && !c.options.empty()) continue;  // distances to nothing
+    CHECK(int{depth(11, 8, 6)} == c.middle);
+    CHECK(int{depth(13, 8, 6)} == c.near);
+    CHECK(int{depth(17, 8, 6)} == c.far);
+  }
+  CHECK(run_command(instance->type, "RENDERER_MAKEDIST", "-x") == "501 Usage: RENDERER_MAKEDIST ([opts])\n");
+  strcpy(instance->field, make_volume("other")->name);
+  voxelfield_set_by_vf(volume);
+  std::fill_n(depth.data, depth.size(), 9);
+  CHECK(run_command(instance->type, "RENDERER_MAKEDIST", "-s").starts_with("504 "));
+  CHECK(int{depth(11, 8, 6)} == 9);
+}

@@ -1,0 +1,123 @@
+// The renderers of plain scans, whose "Norm" holds grey values of 16 bits and whose "Class" says what people
+// made of them: "Grey", and "Greyplane" for slices.
+#include "language/module.h"
+#include "modules/renderer_common/lit_renderer.h"
+#include "modules/renderer_common/overlay.h"
+#include "modules/renderer_common/samplers.h"
+#include "net/position_bus.h"
+#include "processing/distance.h"
+#include "volume/reshape.h"
+
+ZT_MODULE(renderer, flatscan);
+
+namespace {
+
+class grey_voxels {
+ public:
+  static constexpr int farthest_leap = 255;
+
+  explicit grey_voxels(const scene& what) : what_(what) {}
+  static bool has_fields(const scene& what) { return what.classes && what.norm; }
+  int record(ptrdiff_t voxel) const { return what_.classes[voxel]; }
+  int row_of(int record) const { return what_.volume->classmap[record]; }
+  uint32_t value(ptrdiff_t voxel) const { return what_.norm[voxel]; }
+  uint32_t value_at(const rvox& place) const { return interpolated(what_, what_.norm, place); }
+  uint32_t density(ptrdiff_t voxel) const { return value(voxel); }
+  const uint16_t* columns() const { return what_.columns; }
+  const uint16_t* columns_between() const { return what_.columns; }
+  clut_color packed_color(ptrdiff_t voxel) const {
+    const uint32_t grey = value(voxel);
+    return {twice(row_of(record(voxel))), twice(grey & 0xff), twice(grey >> 8), 0xffff};
+  }
+  static value_span records(const brick_range& part) { return {part.class_min, part.class_max}; }
+  static value_span values(const brick_range& part) { return {part.norm_min, part.norm_max}; }
+  static value_span values_between(const brick_range& part) { return values(part); }
+
+ protected:
+  const scene& what_;
+};
+
+using lit = lit_renderer<grey_voxels>;
+
+// ---- RENDERER_MAKEDIST ----
+
+// Whatever adds more than next to nothing to a picture of that mode.
+opacity_test visible(renderer* instance, const voxelfield& volume) {
+  return lit::test_of<&grey_voxels::value, &grey_voxels::columns>(
+      instance, volume, [instance](int row, const clut_color& color) {
+        return color.a * instance->classes[row].opacity >> 16 > 127;
+      });
+}
+
+// Prepares the leaps that the renderer's mode can make use of.
+int renderer_makedist(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([opts])", command_call::optional);
+  voxelfield* const volume = call.current_volume();
+  renderer* const instance = call.current_renderer();
+  if (!call.answered()) voxel_allocate_depth(volume);
+  earlier_marks earlier = RENEW_MARKS;
+  bool distances = false;
+  voxel_range range;
+  while (const char option = call.option("odsac")) {
+    if (option == 'o') {
+      earlier = KEEP_MARKS;
+    } else if (option == 'd') {
+      distances = true;
+    } else {
+      range.choose(option);
+    }
+  }
+  if (!call.answered() && range.volume != volume) call.fail("Cur_vf not the selected one.");
+  if (call.answered()) return 0;
+
+  const int mode = instance->rendermodenum;
+  const bool surfaces = mode <= LIT_KE || mode == LIT_GRAD2;
+  if (surfaces) mark_boundaries(range, lit::opacity(instance, *volume), earlier);
+  if (mode == LIT_MAP || mode == LIT_VR) mark_opaque(range, visible(instance, *volume), earlier);
+  if (distances || surfaces || mode == LIT_VR) voxel_distances_make(volume, &range.from, &range.to);
+  if (surfaces || mode == LIT_VR) voxel_distances_decrement(volume, &range.from, &range.to);
+  volume->changed |= VOLUME_CHANGED;
+  return call.ok();
+}
+
+// ---- Registration ----
+
+renderer_type grey_type = {
+    .name = "FlatScan",
+    .renderframe = lit::render,
+    .postprocess = render_postprocess,
+    .drawoverlay = render_draw_overlay,
+    .bus_send = bus_send_default,
+    .bus_receive = bus_receive_default,
+    .modenames = greymodes3d,
+};
+
+cmdentry grey_commands[] = {
+    lit::distance_command("FS_MAKEDIST"),
+    lit::gradient_command("FS_GRADPLACE"),
+    lit::groove_command("FS_GROOVE"),
+    {.name = "RENDERER_MAKEDIST",
+     .help = "Make distance field for the currently active renderer ([opts])",
+     .handler = renderer_makedist},
+    {},
+};
+
+void flatscan_reregister_3d() {
+  command_register(&grey_type.bindings.command, "FS special commands", grey_commands, flatscan_reregister_3d,
+                   3, 500);
+  renderer_register(nullptr, "Grey", &grey_type, flatscan_reregister_3d, 3, 500);
+}
+
+}  // namespace
+
+int mod_renderer_flatscan_init(void*) {
+  if (!module_matches_host()) return 1;
+  flatscan_reregister_3d();
+  return 0;
+}
+
+int mod_renderer_flatscan_exit(void*) {
+  renderer_unregister(nullptr, "Grey");
+  command_unregister(&grey_type.bindings.command, "FS special commands");
+  return 0;
+}
