@@ -4,8 +4,8 @@
 namespace {
 
 struct wild_world : view_world {
-  const staged_module modules[4] = {{"renderer", "class"}, {"renderer", "flatscan"}, {"renderer", "gradlite"},
-                                    {"renderer", "zemtal"}};
+  const staged_module modules[4] = {
+      {"renderer", "class"}, {"renderer", "flatscan"}, {"renderer", "gradlite"}, {"renderer", "zemtal"}};
   std::mt19937 random{7};
 
   int number(int from, int to) { return std::uniform_int_distribution(from, to)(random); }
@@ -106,8 +106,8 @@ TEST_CASE_FIXTURE(wild_world, "any settings make a frame that ends") {
     shake(curvoxelfield);
     shake(where);
     shake(currenderer);
-    constexpr const char* types[] = {"Class", "Grey", "gradlite", "Zemtal"};
-    renderer_select(nullptr, types[round % 4], currenderer);
+    constexpr const char* types[] = {"Class", "Greyplane12", "Grey", "Greyplane", "gradlite", "Zemtal"};
+    renderer_select(nullptr, types[round % 6], currenderer);
     currenderer->changed = RENDERER_CHANGED;
     global_config.threads = number(0, 8);
     view_render_view(where);

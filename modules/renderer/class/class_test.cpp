@@ -1,6 +1,6 @@
 // Every mode against a walk along the rays that takes no shortcut.
 #include "modules/renderer_common/plain_lit_testing.h"
-
+#include "modules/renderer_common/plain_slices_testing.h"
 
 namespace {
 
@@ -172,4 +172,18 @@ TEST_CASE_FIXTURE(tagged_world, "rays leap to where surfaces can be") {
   CHECK(wrong == 0);
   CHECK(run("0") == "301 O.K.\n");
   CHECK(std::all_of(depth.data, depth.data + depth.size(), [](uint8_t d) { return d == 0; }));
+}
+
+namespace {
+
+struct tagged_slice_world : slice_world {
+  tagged_slice_world() : slice_world("class", "Greyplane12") {}
+};
+
+}  // namespace
+
+TEST_CASE_FIXTURE(tagged_slice_world, "slices of tagged grey values") {
+  compare_all(
+      {.grey = [](const auto& norm, int x, int y, int z) { return norm(x, y, z) & 0xfff; },
+       .record = [](const auto& norm, const auto&, int x, int y, int z) { return norm(x, y, z) >> 12; }});
 }

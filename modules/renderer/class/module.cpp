@@ -4,6 +4,7 @@
 #include "modules/renderer_common/lit_renderer.h"
 #include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/samplers.h"
+#include "modules/renderer_common/slice.h"
 #include "net/position_bus.h"
 
 ZT_MODULE(renderer, class);
@@ -38,7 +39,25 @@ class tagged_voxels {
   const scene& what_;
 };
 
+// Slices show the grey values, between voxels, too.
+struct tagged_slices : tagged_voxels {
+  static constexpr bool raw_rows = false;
+
+  explicit tagged_slices(const scene& what) : tagged_voxels(what), what_(what) {}
+  uint32_t value_at(const rvox& place) const {
+    return interpolated(what_, what_.norm, place, [](uint16_t norm) { return norm & 0xfff; });
+  }
+
+ private:
+  const scene& what_;
+};
+
 using lit = lit_renderer<tagged_voxels>;
+
+void renderframe_xy(view* where, renderer* instance, int quality) {
+  constexpr int tolerance = 20;  // grey values
+  render_slices<tagged_slices>(where, instance, quality, tolerance);
+}
 
 renderer_type class_type = {
     .name = "Class",
@@ -50,12 +69,25 @@ renderer_type class_type = {
     .modenames = greymodes3d,
 };
 
+renderer_type slice_type = {
+    .name = "ClassXY",
+    .renderframe = renderframe_xy,
+    .drawoverlay = render_draw_overlay_xy,
+    .bus_send = bus_send_2d,
+    .bus_receive = bus_receive_2d,
+    .modenames = greymodes2d,
+};
+
 cmdentry class_commands[] = {
     lit::distance_command("CLASS_MAKEDIST"),
     lit::gradient_command("CLASS_GRADPLACE"),
     lit::groove_command("CLASS_GROOVE"),
     {},
 };
+
+void class_reregister_xy() {
+  renderer_register(nullptr, "Greyplane12", &slice_type, class_reregister_xy, 3, 500);
+}
 
 void class_reregister_3d() {
   command_register(&class_type.bindings.command, "Class_specials", class_commands, class_reregister_3d, 3,
@@ -67,6 +99,7 @@ void class_reregister_3d() {
 
 int mod_renderer_class_init(void*) {
   if (!module_matches_host()) return 1;
+  class_reregister_xy();
   class_reregister_3d();
   return 0;
 }
@@ -74,5 +107,6 @@ int mod_renderer_class_init(void*) {
 int mod_renderer_class_exit(void*) {
   renderer_unregister(nullptr, "Class");
   command_unregister(&class_type.bindings.command, "Class_specials");
+  renderer_unregister(nullptr, "Greyplane12");
   return 0;
 }

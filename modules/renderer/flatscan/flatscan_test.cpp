@@ -1,5 +1,5 @@
 #include "modules/renderer_common/plain_lit_testing.h"
-
+#include "modules/renderer_common/plain_slices_testing.h"
 
 namespace {
 
@@ -76,4 +76,46 @@ TEST_CASE_FIXTURE(grey_world, "distances suit the mode") {
   std::fill_n(depth.data, depth.size(), 9);
   CHECK(run_command(instance->type, "RENDERER_MAKEDIST", "-s").starts_with("504 "));
   CHECK(int{depth(11, 8, 6)} == 9);
+}
+
+namespace {
+
+struct plane_world : slice_world {
+  plane_world() : slice_world("flatscan", "Greyplane") {}
+};
+
+}  // namespace
+
+TEST_CASE_FIXTURE(plane_world, "slices of grey values") {
+  run_command(instance->type, "FSXY_CVPTOL", "700");
+  compare_all(
+      {.grey = [](const auto& norm, int x, int y, int z) { return int{norm(x, y, z)}; },
+       .record = [](const auto&, const auto& classes, int x, int y, int z) { return int{classes(x, y, z)}; },
+       .tolerance = 700,
+       .raw_rows = true});
+  run_command(instance->type, "FSXY_CVPTOL", "20");
+}
+
+TEST_CASE_FIXTURE(plane_world, "slices of colours and directions") {
+  const auto norm = volume_block<uint16_t>(volume, "Norm");
+  const auto classes = volume_block<uint8_t>(volume, "Class");
+  std::fill_n(norm.data, norm.size(), 0x1234);
+  std::fill_n(classes.data, classes.size(), 0x56);
+  instance->classes[0].opacity = instance->classes[0x56].opacity = 0xffff;
+  instance->classes[volume->classmap[0x56]].opacity = 0xffff;
+  const auto middle = [&] {
+    instance->type->renderframe(where, instance, RENDER_NORMAL);
+    const rpix pixel = picture<rpix>(instance->fields, "RB right")(23, 19);
+    return std::array{int{pixel.r}, int{pixel.g}, int{pixel.b}, int{pixel.a}};
+  };
+  instance->rendermodenum = 4;
+  CHECK(middle() == std::array{0x5656, 0x3434, 0x1212, 0xffff});
+  instance->rendermodenum = 0;
+  volume->type = VOL_NORMRGB;
+  const std::array color = middle();
+  for (int i = 0; i < 3; ++i) CHECK(color[i] == std::min(std::abs(polartab[0x1234][i]) * 65535 >> 12, 65535));
+  extrafield* const all = extrafield_get_byname(&volume->fields, "Norm");
+  extrafield_del(&volume->fields, all);
+  CHECK(middle() == std::array{0, 0, 0, 0});
+  extrafield_free(all);
 }

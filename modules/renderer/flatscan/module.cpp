@@ -4,6 +4,7 @@
 #include "modules/renderer_common/lit_renderer.h"
 #include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/samplers.h"
+#include "modules/renderer_common/slice.h"
 #include "net/position_bus.h"
 #include "processing/distance.h"
 #include "volume/reshape.h"
@@ -37,7 +38,21 @@ class grey_voxels {
   const scene& what_;
 };
 
+// They need no classes.
+struct grey_slices : grey_voxels {
+  static constexpr bool raw_rows = true;
+
+  using grey_voxels::grey_voxels;
+  int record(ptrdiff_t voxel) const { return what_.classes ? what_.classes[voxel] : 0; }
+};
+
 using lit = lit_renderer<grey_voxels>;
+
+int32_t slab_tolerance = 20;  // grey values
+
+void renderframe_xy(view* where, renderer* instance, int quality) {
+  render_slices<grey_slices>(where, instance, quality, slab_tolerance);
+}
 
 // ---- RENDERER_MAKEDIST ----
 
@@ -92,6 +107,15 @@ renderer_type grey_type = {
     .modenames = greymodes3d,
 };
 
+renderer_type slice_type = {
+    .name = "PlanesXY",
+    .renderframe = renderframe_xy,
+    .drawoverlay = render_draw_overlay_xy,
+    .bus_send = bus_send_2d,
+    .bus_receive = bus_receive_2d,
+    .modenames = greymodes2d,
+};
+
 cmdentry grey_commands[] = {
     lit::distance_command("FS_MAKEDIST"),
     lit::gradient_command("FS_GRADPLACE"),
@@ -101,6 +125,21 @@ cmdentry grey_commands[] = {
      .handler = renderer_makedist},
     {},
 };
+
+cmdentry slice_commands[] = {
+    {.name = "FSXY_CVPTOL",
+     .help = "CVP tolerance level (int).",
+     .handler = tcp_cmd_integer,
+     .value = &slab_tolerance,
+     .maximum = 65535},
+    {},
+};
+
+void flatscan_reregister_xy() {
+  command_register(&slice_type.bindings.command, "FSXY special commands", slice_commands,
+                   flatscan_reregister_xy, 3, 500);
+  renderer_register(nullptr, "Greyplane", &slice_type, flatscan_reregister_xy, 3, 500);
+}
 
 void flatscan_reregister_3d() {
   command_register(&grey_type.bindings.command, "FS special commands", grey_commands, flatscan_reregister_3d,
@@ -112,6 +151,7 @@ void flatscan_reregister_3d() {
 
 int mod_renderer_flatscan_init(void*) {
   if (!module_matches_host()) return 1;
+  flatscan_reregister_xy();
   flatscan_reregister_3d();
   return 0;
 }
@@ -119,5 +159,7 @@ int mod_renderer_flatscan_init(void*) {
 int mod_renderer_flatscan_exit(void*) {
   renderer_unregister(nullptr, "Grey");
   command_unregister(&grey_type.bindings.command, "FS special commands");
+  renderer_unregister(nullptr, "Greyplane");
+  command_unregister(&slice_type.bindings.command, "FSXY special commands");
   return 0;
 }
