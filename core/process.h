@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "core/export.h"
+
 struct child_process {
   pid_t pid = -1;
   int in = -1;   // write end of its standard input, when piped
@@ -26,12 +28,12 @@ struct spawn_options {
 
 // The program (arguments[0]) is searched along PATH. False with errno set when it cannot be started.
 // It ends with the client for whose command it runs, together with what it has started itself.
-bool spawn_process(const std::vector<std::string>& arguments, const spawn_options& options,
-                   child_process* child);
+ZT_API_CLASS bool spawn_process(const std::vector<std::string>& arguments, const spawn_options& options,
+                                child_process* child);
 // The wait status as waitpid gives it, -1 on failure. Closes what is still open of the child's pipes.
 int wait_process(child_process& child);
 // A child that nobody waits for: a thread collects it by its number. Its pipes stay the caller's.
-void forget_process(const child_process& child);
+ZT_API_CLASS void forget_process(const child_process& child);
 
 // A command line for the interpreter. As system(): the wait status, -1 when it cannot be started.
 int run_shell(const char* command_line);

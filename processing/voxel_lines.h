@@ -31,6 +31,7 @@
 #include <vector>
 
 #include "core/waitbar.h"
+#include "processing/voxel_block.h"
 #include "volume/voxels.h"
 
 constexpr int bundled_lines = 32;
@@ -91,6 +92,7 @@ class line_layout {
   T* element(const place& at, int n) const {
     return planes_[at.plane + n * plane_step_] + at.offset + n * step_;
   }
+  bool exists(const place& at) const { return planes_[at.plane]; }
   // Are the elements of whole bundles equally far apart in memory, so that no copy is needed?
   bool is_direct(const place& at) const {
     return at.lines == bundled_lines && spacing_ == 1 && plane_step_ == 0;
@@ -112,6 +114,20 @@ line_layout<T> block_lines(const voxels<T>& block, int axis) {
   const int sizes[] = {block.width, block.height, block.depth};
   const size_t steps[] = {1, static_cast<size_t>(block.width), block.slice_size()};
   return {{block.data}, block.size(), sizes[axis], steps[axis], 0};
+}
+
+// Those of a field in several blocks, as call.blocks() yields them: block_lines<uint16_t>(blocks,
+// &voxel_block::grey, axis). Bundles of blocks without the field are missing.
+template <class T, class U>
+line_layout<T> block_lines(const std::vector<voxel_block>& blocks, voxels<U> voxel_block::*field, int axis) {
+  if (blocks.empty()) return {};
+  std::vector<T*> planes;
+  for (const voxel_block& block : blocks) planes.push_back((block.*field).data);
+  const voxel_block& first = blocks.front();
+  const voxels<T> shape = {planes.front(), first.width, first.height, first.slices};
+  const int sizes[] = {shape.width, shape.height, shape.depth};
+  const size_t steps[] = {1, static_cast<size_t>(shape.width), shape.slice_size()};
+  return {std::move(planes), shape.size(), sizes[axis], steps[axis], 0};
 }
 
 template <class T>
@@ -137,8 +153,11 @@ class bundle_buffer {
   }
 
   line_bundle<T> load(int64_t bundle) {
+    loaded_ = false;
     if (!lines_) return {};
     at_ = lines_[bundle];
+    if (!lines_.exists(at_)) return {};
+    loaded_ = true;
     line_bundle<T> result = {lines_.length(), at_.lines, in_.data(), bundled_lines};
     const bool direct = lines_.is_direct(at_);
     if constexpr (std::is_const_v<T>) {
@@ -164,7 +183,7 @@ class bundle_buffer {
 
   void store() {
     if constexpr (!std::is_const_v<T>) {
-      if (lines_ && !lines_.is_direct(at_)) each_element(out_.data(), [](T& here, T& copy) { here = copy; });
+      if (loaded_ && !lines_.is_direct(at_)) each_element(out_.data(), [](T& here, T& copy) { here = copy; });
     }
   }
 
@@ -203,11 +222,13 @@ class bundle_buffer {
 
   const line_layout<T>& lines_;
   typename line_layout<T>::place at_ = {};
+  bool loaded_ = false;
   std::vector<element> in_, out_;
 };
 
 // Adds up what kernel(bundles...) returns for all lines. The fields have the same sizes; the first one is not
-// missing. The abort key stops it between two bundles. All memory is there before the first line changes.
+// missing. The abort key stops it between two bundles; see forget_abort(), which call.blocks() calls. All
+// memory is there before the first line changes.
 template <class Kernel, class... T>
 int64_t count_bundles(const char* title, const Kernel& kernel, const line_layout<T>&... fields) {
   struct worker_state {
@@ -220,7 +241,6 @@ int64_t count_bundles(const char* title, const Kernel& kernel, const line_layout
   for (int i = 0; i < workers; ++i) states.push_back({kernel, {bundle_buffer<T>(fields)...}});
 
   const int64_t bundles = std::get<0>(std::tie(fields...)).bundles();
-  forget_abort();
   const waitbar progress(title, bundles);
   std::atomic<int64_t> sum{0};
   parallel_slabs(bundles, [&](int64_t first, int64_t last, int worker) {

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdlib>
 #include <functional>
+#include <optional>
 #include <random>
 #include <string>
 #include <vector>
@@ -43,6 +44,13 @@ struct plain_block {
   }
   bool contains(int x, int y, int z) const {
     return x >= 0 && x < width && y >= 0 && y < height && z >= 0 && z < depth;
+  }
+  // The voxel that lies so far from another one along an axis, if there is one.
+  std::optional<size_t> along(int axis, size_t i, int offset) const {
+    std::array<int, 3> p = position(i);
+    p[axis] += offset;
+    if (!contains(p[0], p[1], p[2])) return {};
+    return index(p[0], p[1], p[2]);
   }
   bool operator==(const plain_block&) const = default;
 };

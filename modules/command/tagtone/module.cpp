@@ -1,5 +1,12 @@
 #include "modules/command/tagtone/tagtone.h"
 
+// The minimum tells the handler which of the two it is.
+constexpr cmdentry rank_command(const char* name, const char* help, double minimum) {
+  cmdentry row = voxel_command(name, help, mod_command_tagtone_filtsep_minmax);
+  row.minimum = minimum;
+  return row;
+}
+
 static cmdentry commands[] = {
     cmd_section("# Setting grey values"),
     voxel_command("MARKGC", "Set grey values for a classset (classset targetgrey).",
@@ -23,6 +30,14 @@ static cmdentry commands[] = {
      mod_command_tagtone_markgg_imgsub},
 
     cmd_section("# Filtering grey values"),
+    voxel_command("FILTSEP_STEEPEN", "Steepen borders (axis size left right).",
+                  mod_command_tagtone_filtsep_steepen),
+    rank_command("FILTSEP_MIN", "1D minimum operator (axis size fromset toset).", -1),
+    rank_command("FILTSEP_MAX", "1D maximum operator (axis size fromset toset).", 1),
+    voxel_command("FILTSEP_MEDIAN", "1D median operator (axis size fromset toset).",
+                  mod_command_tagtone_filtsep_median),
+    voxel_command("FILTSEP_GAUSSRANK", "Gauss ranking operator (axis sigma size rank fromset toset).",
+                  mod_command_tagtone_filtsep_gaussrank),
     voxel_command("FILT_MEDIAN", "recursive median operator (size).", mod_command_tagtone_filt_median),
     voxel_command("FILT_GAUSSMEDIAN", "recursive gaussmedian operator (sigma [width]).",
                   mod_command_tagtone_filt_gaussmedian),

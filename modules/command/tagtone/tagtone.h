@@ -19,6 +19,11 @@ ZT_API int mod_command_tagtone_markgg_delta(cmdentry* row, cmd_context* context,
 ZT_API int mod_command_tagtone_markgg_planeadd(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagtone_markgg_imgsub(cmdentry* row, cmd_context* context, char* args);
 
+ZT_API int mod_command_tagtone_filtsep_steepen(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagtone_filtsep_minmax(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagtone_filtsep_median(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagtone_filtsep_gaussrank(cmdentry* row, cmd_context* context, char* args);
+
 ZT_API int mod_command_tagtone_filt_median(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagtone_filt_gaussmedian(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagtone_filtb_median(cmdentry* row, cmd_context* context, char* args);

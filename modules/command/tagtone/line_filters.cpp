@@ -1,0 +1,189 @@
+// Filters along the lines of one axis: ranks of a window, and steeper edges.
+#include <cfloat>
+#include <cmath>
+
+#include "commands/object_references.h"
+#include "modules/command/tagtone/tagtone.h"
+#include "processing/line_ranks.h"
+
+namespace {
+
+// Which classes a window takes values from, and which voxels are written.
+struct class_choice {
+  bool enters[256], changes[256];
+  bool all_enter = true, all_change = true;
+
+  class_choice(uint32_t from, uint32_t to) {
+    for (int i = 0; i < 256; ++i) {
+      all_enter &= enters[i] = sets[i] & from;
+      all_change &= changes[i] = sets[i] & to;
+    }
+  }
+};
+
+class rank_kernel {
+ public:
+  rank_kernel(const line_ranks& ranks, const class_choice& choice) : ranks_(ranks), choice_(choice) {}
+
+  int64_t operator()(const line_bundle<uint16_t>& grey, const line_bundle<const uint8_t>& classes) {
+    const bool select_sources = classes && !choice_.all_enter;
+    if (select_sources) {
+      enters_.resize(size_t{bundled_lines} * grey.length);
+      for (int n = 0; n < grey.length; ++n) {
+        for (int i = 0; i < bundled_lines; ++i) {
+          enters_[bundled_lines * n + i] = choice_.enters[classes.in(n)[i]];
+        }
+      }
+    }
+    ranks_.filter(grey, select_sources ? enters_.data() : nullptr);
+    const bool select_targets = classes && !choice_.all_change;
+    int64_t count = 0;
+    for (int n = 0; n < grey.length; ++n) {
+      uint16_t* const out = grey.out(n);
+      if (!select_sources && !select_targets) {
+        std::copy_n(ranks_.values(n), bundled_lines, out);
+        count += grey.lines;
+        continue;
+      }
+      for (int i = 0; i < grey.lines; ++i) {
+        if (ranks_.found(n)[i] == 0 || (select_targets && !choice_.changes[classes.in(n)[i]])) continue;
+        out[i] = ranks_.values(n)[i];
+        ++count;
+      }
+    }
+    return count;
+  }
+
+ private:
+  line_ranks ranks_;
+  const class_choice choice_;
+  std::vector<uint8_t> enters_;
+};
+
+int answer(voxel_call* call, int64_t count) {
+  return operation_aborted() ? call->stopped() : call->voxels_changed(count);
+}
+
+// Reads [fromset] [toset], filters and answers.
+int filter_ranks(voxel_call* call, const char* title, int axis, const line_ranks& ranks) {
+  const uint32_t from = call->class_set_or_all("fromset"), to = call->class_set_or_all("toset");
+  call->drop_protected(to, "No valid output classes.");
+  if (call->answered()) return 0;
+  const std::vector<voxel_block> blocks = call->blocks();
+  if (blocks.empty()) return call->voxels_changed(0);
+  return answer(call, count_bundles(title, rank_kernel(ranks, class_choice(from, to)),
+                                    block_lines<uint16_t>(blocks, &voxel_block::grey, axis),
+                                    block_lines<const uint8_t>(blocks, &voxel_block::classes, axis)));
+}
+
+int read_axis(voxel_call* call, const char* what) {
+  int axis = 0;
+  call->read(what, parse_getaxis, &axis);
+  if (axis < 0 || axis > 2) call->invalid(what);
+  return axis;
+}
+
+int filter_window(voxel_call* call, const char* title, const char* axes, rank_rule rule) {
+  call->range_options();
+  call->writes("Norm");
+  const int axis = read_axis(call, axes);
+  const auto size = static_cast<int>(call->uint_in(1, 100, "size=1..100"));
+  return filter_ranks(call, title, axis, line_ranks(rule, size));
+}
+
+// ---- Steeper edges ----
+
+// A voxel that sees values below `low` on one side and above `high` on the other becomes one of the two
+// extremes, the nearer one. On the left it sees what became of the voxels there.
+struct steepen_kernel {
+  int reach;
+  uint32_t low, high;
+
+  struct extremes {
+    uint16_t lowest[bundled_lines], highest[bundled_lines];
+
+    explicit extremes(const uint16_t* first) {
+      std::copy_n(first, bundled_lines, lowest);
+      std::copy_n(first, bundled_lines, highest);
+    }
+    void add(const uint16_t* values) {
+      for (int i = 0; i < bundled_lines; ++i) {
+        lowest[i] = std::min(lowest[i], values[i]);
+        highest[i] = std::max(highest[i], values[i]);
+      }
+    }
+  };
+
+  int64_t operator()(const line_bundle<uint16_t>& grey) const {
+    const bool rising = low < high;
+    int64_t count = 0;
+    for (int n = 0; n < grey.length; ++n) {
+      extremes left(grey.in(n)), right(grey.in(n));
+      for (int k = std::max(n - reach, 0); k < n; ++k) left.add(grey.out(k));
+      for (int k = n + 1; k <= std::min(n + reach, grey.length - 1); ++k) right.add(grey.in(k));
+      for (int i = 0; i < grey.lines; ++i) {
+        const int value = grey.in(n)[i];
+        const int top = rising ? right.highest[i] : left.highest[i];
+        const int bottom = rising ? left.lowest[i] : right.lowest[i];
+        const bool edge = rising ? left.lowest[i] < low && right.highest[i] > high
+                                 : left.highest[i] > low && right.lowest[i] < high;
+        if (!edge) continue;
+        grey.out(n)[i] = static_cast<uint16_t>(top - value < value - bottom ? top : bottom);
+        ++count;
+      }
+    }
+    return count;
+  }
+};
+
+}  // namespace
+
+int mod_command_tagtone_filtsep_steepen(cmdentry* row, cmd_context* context, char* args) {
+  voxel_call call(row, context, args);
+  call.writes("Norm");
+  call.synopsis("(axisset dist left right)");
+  constexpr uint32_t single_half_axis = 1;
+  uint32_t direction = 0;
+  call.read("axisset", parse_getaxisset, &direction, single_half_axis);
+  if (!call.answered() && (!std::has_single_bit(direction) || direction > 32)) {
+    return call.fail("Direction not allowed.");
+  }
+  const auto reach = static_cast<int>(call.uint_in(1, 30, "dist=1..30"));
+  uint32_t low = call.uint_in(0, 65535, "left=0..65535");
+  uint32_t high = call.uint_in(0, 65535, "right=0..65535");
+  if (call.answered()) return 0;
+  const int half_axis = std::countr_zero(direction), axis = half_axis / 2;
+  if (half_axis % 2) std::swap(low, high);
+  const char* const titles[] = {"Steepen X", "Steepen Y", "Steepen Z"};
+  return answer(&call, count_bundles(titles[axis], steepen_kernel{reach, low, high},
+                                     block_lines<uint16_t>(call.blocks(), &voxel_block::grey, axis)));
+}
+
+// Of the two commands that share it, the row of the one for the highest value has a minimum.
+int mod_command_tagtone_filtsep_minmax(cmdentry* row, cmd_context* context, char* args) {
+  voxel_call call(row, context, args, "(axis size [fromset] [toset])");
+  const bool highest = row->minimum > 0;
+  return filter_window(&call, highest ? "FiltSepMax" : "FiltSepMin", "axis=0..2",
+                       highest ? rank_rule::HIGHEST : rank_rule::LOWEST);
+}
+
+int mod_command_tagtone_filtsep_median(cmdentry* row, cmd_context* context, char* args) {
+  voxel_call call(row, context, args, "(axis size [fromset] [toset])");
+  return filter_window(&call, "Median", "axis=x/y/z", rank_rule::MIDDLE);
+}
+
+// The weight falls with the distance itself, not with its square.
+int mod_command_tagtone_filtsep_gaussrank(cmdentry* row, cmd_context* context, char* args) {
+  voxel_call call(row, context, args, "(axis sigma size rank [fromset] [toset])");
+  call.range_options();
+  call.writes("Norm");
+  const int axis = read_axis(&call, "axis=0..2");
+  const double sigma = call.double_in(DBL_MIN, 100, "sigma=0..100.0");
+  const auto size = static_cast<int>(call.uint_in(1, 100, "size=1..100"));
+  const double rank = call.double_in(DBL_MIN, 100, "rank=0..100.0");
+  std::vector<float> weights;
+  for (int i = -size; i <= size; ++i) {
+    weights.push_back(static_cast<float>(std::exp(-std::abs(i) / (2 * sigma * sigma))));
+  }
+  return filter_ranks(&call, "GaussRank", axis, line_ranks(rank_rule::SHARE, size, weights, rank));
+}
