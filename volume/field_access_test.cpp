@@ -12,6 +12,8 @@ static void redirect(aliaslist** list, const char* from, const char* to) {
   aliaslist_add(list, aliaslist_alloc(from, to));
 }
 
+namespace {
+
 // A view with one renderer, both current and found by name.
 struct test_view {
   view picture;
@@ -31,6 +33,8 @@ struct test_view {
     viewroot = curview = nullptr;
   }
 };
+
+}  // namespace
 
 TEST_CASE("paths lead to fields") {
   test_volume volume(4, 3, 2);

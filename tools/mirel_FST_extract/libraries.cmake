@@ -1,1 +1,0 @@
-target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/files/fst.cpp)
