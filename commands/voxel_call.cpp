@@ -76,12 +76,6 @@ extrafield* voxel_call::field_at_work(const char* name) const {
                 : volume_getfield_checksize_defpath(name, type_of(name));
 }
 
-template <class T>
-static voxels<T> block_of(const extrafield* field, const ef_vector& position) {
-  T* const data = static_cast<T*>(extrafield_block(field, position));
-  return data ? voxels<T>{data, field->size[0], field->size[1], field->size[2]} : voxels<T>{};
-}
-
 std::vector<voxel_block> voxel_call::blocks() {
   std::vector<voxel_block> all;
   if (answered() || !volume()) return all;
@@ -95,12 +89,10 @@ std::vector<voxel_block> voxel_call::blocks() {
   }
   const extrafield *const grey = field_at_work("Norm"), *const classes = field_at_work("Class"),
                           *const depth = field_at_work("Depth");
-  const ef_vector& size = volume()->size;
   const auto add = [&](const ef_vector& position) {
     const auto here = [&](const extrafield* field) { return extrafield_block(field, position) != nullptr; };
     if (!std::all_of(needed.begin(), needed.end(), here)) return;
-    all.push_back({block_of<uint16_t>(grey, position), block_of<uint8_t>(classes, position),
-                   block_of<uint8_t>(depth, position), position, size[0], size[1], size[2]});
+    all.push_back(block_at(grey, classes, depth, position));
   };
   if (range_) {
     range_->for_each_block(add);

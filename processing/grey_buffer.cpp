@@ -8,16 +8,25 @@
 #include "core/parallel.h"
 #include "core/waitbar.h"
 #include "processing/deformation.h"
+#include "processing/voxel_block.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"
 
 namespace {
 
-// A slice of grey values beside its back buffer.
+// Rows of grey values beside their back buffer.
 struct two_greys {
   std::span<uint16_t> grey;
   std::span<uint8_t> low, high;
+  const slice_rows& place;
 
+  explicit two_greys(const slice_rows& rows) : place(rows) {
+    const voxel_row first = *rows.begin();
+    const size_t size = static_cast<size_t>(rows.last - rows.first) * first.width();
+    grey = {first.grey, size};
+    low = {first.classes, size};
+    high = {first.depth, size};
+  }
   uint16_t back(size_t i) const { return static_cast<uint16_t>(high[i] << 8 | low[i]); }
   void set_back(size_t i, uint16_t value) const {
     low[i] = static_cast<uint8_t>(value);
@@ -25,44 +34,24 @@ struct two_greys {
   }
 };
 
-// Runs change(slice) on the workers and adds up what it returns. It does not stop for the abort key: the two
-// images would be torn between their places.
-template <class Change>
-int64_t change_block(voxelfield* volume, const ef_vector& position, Change&& change) {
-  const auto grey = volume_block<uint16_t>(volume, "Norm", position);
-  const auto low = volume_block<uint8_t>(volume, "Class", position);
-  const auto high = volume_block<uint8_t>(volume, "Depth", position);
-  if (!grey || !low || !high) return 0;
-  std::atomic<int64_t> changed = 0;
-  parallel_slabs(grey.depth, [&](int64_t first, int64_t last, int worker) {
-    int64_t mine = 0;
-    for (int z = static_cast<int>(first); z < last; ++z) {
-      mine += change(two_greys{grey.slice(z), low.slice(z), high.slice(z)});
-      waitbarUpdate(worker, 1, 0);
-    }
-    changed += mine;
-  });
-  return changed;
-}
-
 bool has_back_buffer(voxelfield* volume) {
   return volume_getfield_checksize_volume("Norm", volume, EF_U16) &&
          volume_getfield_checksize_volume("Class", volume, EF_U8) &&
          volume_getfield_checksize_volume("Depth", volume, EF_U8);
 }
 
+// Runs change(rows) on the workers and adds up what it returns. It does not stop for the abort key: the two
+// images would be torn between their places.
 template <class Change>
 int64_t change_blocks(voxelfield* volume, const ef_vector* from, const ef_vector* to, const char* title,
-                      std::initializer_list<const char*> written, Change&& change) {
+                      std::initializer_list<const char*> written, const Change& change) {
   if (!has_back_buffer(volume)) return 0;
-  int64_t slices = volume->size[2];
-  for (int i = 3; i < volume->dimensions; ++i) slices *= std::max(1, (*to)[i] - (*from)[i]);
-  waitbarInit(title, static_cast<int>(std::min<int64_t>(slices, INT32_MAX)));
-  int64_t changed = 0;
-  ef_vector position = *from;
-  do changed += change_block(volume, position, change);
-  while (ef_vector_next(&position, 3, *from, *to));
-  waitbarExit();
+  const auto body = [&](const slice_rows& rows, int64_t& sum) {
+    const voxel_block& block = rows.block;
+    if (block.grey && block.classes && block.depth) sum += change(two_greys(rows));
+  };
+  const int64_t changed =
+      each_slice(title, blocks_of(volume, *from, *to), int64_t{0}, body, at_abort::finish);
   for (const char* name : written) {
     if (changed) extrafield_changed(extrafield_get_byname(&volume->fields, name));
   }
@@ -113,25 +102,20 @@ int64_t voxel_mix_back_to_grey(voxelfield* volume, const ef_vector* from, const 
 }
 
 void voxel_copy_grey_to_back(voxelfield* volume, seen how) {
-  if (!has_back_buffer(volume)) return;
-  const waitbar progress("GreyToBack", volume->size[2]);
-  if (how == seen::as_is || deformstack_count() == 0) {
-    change_block(volume, ef_vector_null, [](const two_greys& slice) {
-      for (size_t i = 0; i < slice.grey.size(); ++i) slice.set_back(i, slice.grey[i]);
-      return 0;
-    });
-  } else {
-    const auto grey = volume_block<uint16_t>(volume, "Norm");
-    change_block(volume, ef_vector_null, [grey](const two_greys& slice) {
-      const int z = static_cast<int>((slice.grey.data() - grey.data) / grey.slice_size());
-      size_t i = 0;
-      for (int y = 0; y < grey.height; ++y)
-        for (int x = 0; x < grey.width; ++x) slice.set_back(i++, deformed_value(grey, x, y, z));
-      return 0;
-    });
-  }
-  for (const char* name : {"Class", "Depth"})
-    extrafield_changed(extrafield_get_byname(&volume->fields, name));
+  const bool deformed = how == seen::deformed && deformstack_count() > 0;
+  const auto copy = [=](const two_greys& rows) {
+    if (!deformed) {
+      for (size_t i = 0; i < rows.grey.size(); ++i) rows.set_back(i, rows.grey[i]);
+      return 1;
+    }
+    const voxels<uint16_t>& grey = rows.place.block.grey;
+    size_t i = 0;
+    for (const voxel_row& row : rows.place) {
+      for (int x = 0; x < row.width(); ++x) rows.set_back(i++, deformed_value(grey, x, row.y, row.z));
+    }
+    return 1;
+  };
+  change_blocks(volume, &ef_vector_null, &ef_vector_null, "GreyToBack", {"Class", "Depth"}, copy);
 }
 
 void voxel_set_classes(voxelfield* volume, int value) {

@@ -50,6 +50,13 @@ inline voxel_row voxel_block::row(int y, int z) const {
           this};
 }
 
+// The block of three fields at a position; those that are null or lack it stay empty.
+ZT_API_CLASS voxel_block block_at(const extrafield* grey, const extrafield* classes, const extrafield* depth,
+                                  const ef_vector& position);
+// The blocks of a volume's own fields in a range of positions, the one at `from` in any case.
+ZT_API_CLASS std::vector<voxel_block> blocks_of(voxelfield* volume, const ef_vector& from,
+                                                const ef_vector& to);
+
 // Rows of a slice: all of them, or some when there are fewer slices than workers.
 struct slice_rows {
   const voxel_block& block;
@@ -68,10 +75,11 @@ struct slice_rows {
 
 // Calls body(slice, mine) for all slices of all blocks, on the workers and with a progress bar. Each worker
 // has a copy of the state, which starts empty, and of the body; `+=` adds the states up. Who comes to which
-// slice differs from run to run. The abort key stops the loop between two slices.
+// slice differs from run to run. The abort key stops the loop between two slices,
+// unless the work would be worth nothing without the rest.
 template <class State, class Body>
 State each_slice(const char* title, const std::vector<voxel_block>& blocks, const State& empty,
-                 const Body& body) {
+                 const Body& body, at_abort rule = at_abort::stop) {
   State sum = empty;
   if (blocks.empty()) return sum;
   const int slices = blocks[0].slices, height = blocks[0].height;
@@ -84,7 +92,7 @@ State each_slice(const char* title, const std::vector<voxel_block>& blocks, cons
   std::vector<part_sum> sums(workers, part_sum{empty});
   const waitbar progress(title, all * parts);
   parallel_bands(all * parts, 1, [&](int64_t first, int64_t last, int worker) {
-    for (int64_t i = first; i < last && !operation_aborted(); ++i) {
+    for (int64_t i = first; i < last && !(rule == at_abort::stop && operation_aborted()); ++i) {
       const int64_t slice = i / parts, part = i % parts;
       Body mine = body;  // what others may write to would have to be read again for every voxel
       mine(slice_rows{blocks[slice / slices], static_cast<int>(slice % slices),
