@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <fstream>
 #include <stdexcept>
 #include <thread>
 #include <vector>
@@ -41,6 +42,18 @@ void write_picture(const std::filesystem::path& file, int width, int height, int
   for (unsigned i = 1; i < std::thread::hardware_concurrency(); ++i) workers.emplace_back(draw_rows);
   draw_rows();
   workers.clear();
+
+  if (file.extension() == ".ppm") {  // without alpha: white stands for nothing
+    std::ofstream out(file, std::ios::binary);
+    out << "P6\n" << width << ' ' << height << "\n255\n";
+    for (size_t i = 0; i < bytes.size(); i += 4) {
+      const bool seen = bytes[i + 3] >= 128;
+      for (size_t channel = 0; channel < 3; ++channel) {
+        out.put(static_cast<char>(seen ? std::min<int>(bytes[i + channel], 254) : 255));
+      }
+    }
+    return;
+  }
 
   png_image image = {};
   image.version = PNG_IMAGE_VERSION;

@@ -21,6 +21,7 @@ inline paint layered(const paint& under, const paint& over) {
   return {alpha > 0 ? mix(over.color, under.color, rest / alpha) : under.color, alpha};
 }
 
-// Asks for the points of a picture in pixels, from the top left corner, `samples` squared of them a pixel.
+// Asks for the points of a picture in pixels, from the top left corner, `samples` squared of them a pixel. A
+// PNG file, or by its name a PPM file in which white is transparent.
 void write_picture(const std::filesystem::path& file, int width, int height, int samples,
                    const std::function<paint(double x, double y)>& at);

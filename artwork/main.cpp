@@ -11,7 +11,7 @@ int main(int argc, char** argv) {
   }
   const fs::path sources = argv[1], target = argv[2];
   try {
-    for (const char* folder : {"clut", "images/fonts", "images/objects", "samples"})
+    for (const char* folder : {"clut", "images/fonts", "images/objects", "images/widget", "samples"})
       fs::create_directories(target / folder);
     make_color_table(target / "clut/standard.ppm");
     for (const fs::directory_entry& font : fs::directory_iterator(sources / "fonts")) {

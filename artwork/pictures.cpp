@@ -252,6 +252,33 @@ paint slice_series_mark(double x, double y) {
   return layered(layered(plate(x, y, 6, 18), slice_mark(x, y, 24.5, 24.5)), clock_mark(x, y, 12.5, 24.5));
 }
 
+// --- Signs beside the messages of dialogs, 32 pixels wide.
+
+double distance_to_segment(double x, double y, const vec& from, const vec& to) {
+  const vec along = to - from, here = vec{x, y, 0} - from;
+  const double share = std::clamp(dot(here, along) / dot(along, along), 0.0, 1.0);
+  return length(here - along * share);
+}
+
+paint warning_sign(double x, double y) {
+  constexpr vec top = {16, 5.5, 0}, left = {4.5, 26, 0}, right = {27.5, 26, 0};
+  const double half = (y - top.y) * (right.x - top.x) / (right.y - top.y);
+  const bool within = y > top.y && y < left.y && std::abs(x - top.x) < half;
+  const double edge = std::min({distance_to_segment(x, y, top, left), distance_to_segment(x, y, left, right),
+                                distance_to_segment(x, y, right, top)});
+  const paint sign = {{0.1, 0.1, 0.1}, within || edge < 3.5 ? 1.0 : 0.0};
+  const bool mark =
+      distance_to_segment(x, y, {16, 12, 0}, {16, 18.5, 0}) < 1.9 || std::hypot(x - 16, y - 23.8) < 2.1;
+  return layered(sign, {{1, 0.85, 0.1}, mark ? 1.0 : 0.0});
+}
+
+paint error_sign(double x, double y) {
+  const paint sign = {{0.86, 0.16, 0.18}, std::hypot(x - 16, y - 16) < 14.5 ? 1.0 : 0.0};
+  const double cross = std::min(distance_to_segment(x, y, {11, 11, 0}, {21, 21, 0}),
+                                distance_to_segment(x, y, {21, 11, 0}, {11, 21, 0}));
+  return layered(sign, {{0.98, 0.98, 0.98}, cross < 1.9 ? 1.0 : 0.0});
+}
+
 }  // namespace
 
 void make_pictures(const std::filesystem::path& folder) {
@@ -261,4 +288,6 @@ void make_pictures(const std::filesystem::path& folder) {
   write_picture(folder / "objects/VT_3D.png", 32, 32, 4, volume_mark);
   write_picture(folder / "objects/VT_3D_T.png", 32, 32, 4, volume_series_mark);
   write_picture(folder / "objects/VT_2D_T.png", 32, 32, 4, slice_series_mark);
+  write_picture(folder / "widget/warning.ppm", 32, 32, 4, warning_sign);
+  write_picture(folder / "widget/error.ppm", 32, 32, 4, error_sign);
 }

@@ -280,9 +280,11 @@ void wait_for_due_frame() {
   }
 }
 
+bool on_main_thread() { return gettid() == getpid(); }
+
 void draw_work_in_progress() {
   draw_again(curview);
-  if (gettid() != getpid()) {
+  if (!on_main_thread()) {
     const command_lock_break main_thread_draws;
     wait_for_due_frame();
     return;

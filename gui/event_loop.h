@@ -39,6 +39,8 @@ size_t accept_input_scheduled();  // how many commands wait
 // thread does it, and the command lock is free meanwhile: find what was held before by name again.
 ZT_API void draw_work_in_progress();
 
+bool on_main_thread();
+
 ZT_API int input_check_escapes();  // counts the abort keys that wait among the input
 
 // Rings after every frame.

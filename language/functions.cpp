@@ -57,7 +57,7 @@ int func_parse_ef_vector(var_list** cursor, int32_t* vector) {
 
 varentry* global_functions_init() {
   var_scope* func = var_add_struct(rootscope, "func")->as_scope();
-  // The order in which scripts see them. Still to come: widget after oid.
+  // The order in which scripts see them.
   functions_debug_init(func);
   functions_var_init(func);
   functions_mirel_init(func);
@@ -70,5 +70,6 @@ varentry* global_functions_init() {
   functions_system_init(func);
   functions_strings_init(func);
   functions_oid_init(func);
+  functions_widget_init(func);
   return functions_object_init(func);
 }

@@ -60,7 +60,7 @@ widget_anchor::~widget_anchor() {
 void widget_anchor::resize(int width, int height) {
   damage_.clear();
   area_ = {0, 0, width, height};
-  layout_ = true;
+  must_layout_ = true;
   damage(area_, false);
 }
 
@@ -118,15 +118,19 @@ void widget_anchor::paint_tree(ggi_widget* widget, const widget_area& part) {
   }
 }
 
-std::vector<painted_part> widget_anchor::redraw() {
-  const bool moved = layout_;
-  // A text that wraps learns its width in the first round and its height in the second.
-  for (int round = 0; layout_ && round < 2; ++round) {
-    layout_ = false;
+// A text that wraps learns its width in the first round and its height in the second.
+void widget_anchor::layout() {
+  for (int round = 0; must_layout_ && round < 2; ++round) {
+    must_layout_ = false;
     measure_all();
     arrange();
   }
-  layout_ = false;
+  must_layout_ = false;
+}
+
+std::vector<painted_part> widget_anchor::redraw() {
+  const bool moved = must_layout_;
+  layout();
   std::vector<painted_part> parts;
   parts.swap(damage_);
   if (!parts.empty()) next_stamp_ = eversion_current++;
@@ -177,13 +181,14 @@ void widget_anchor::move_focus(ggi_widget* to) {
     if (!whom) return;
     whom->focus_moved(here);
     whom->changed();
+    for (ggi_widget* each = whom->parent(); here && each; each = each->parent())
+      each->show_part(whom->area());
     whom->fire(here ? WIDGET_FOCUS_GET : WIDGET_FOCUS_RELEASE);
   };
   tell(from, false);
   tell(to, true);
 }
 
-// To the next one in the same dialog.
 bool widget_anchor::tab(bool backwards) {
   ggi_widget* scope = nullptr;
   for (ggi_widget* each : children()) {

@@ -24,8 +24,9 @@ class ZT_API_CLASS widget_anchor : public ggi_widget {
   ggi_visual* visual() const { return visual_; }  // of the window
   void resize(int width, int height);             // with the window
 
-  bool wants_pass() const { return layout_ || !damage_.empty(); }
+  bool wants_pass() const { return must_layout_ || !damage_.empty(); }
   void damage(const widget_area& part, bool of_view);  // is painted in the next pass
+  void layout();  // measures and places all; part of the pass, unless somebody has to know the sizes before
   // One pass: which parts were painted anew. Runs no script.
   std::vector<painted_part> redraw();
   // Paints widgets over what is there, for while a command runs: nothing is measured or placed.
@@ -37,6 +38,7 @@ class ZT_API_CLASS widget_anchor : public ggi_widget {
 
   ggi_widget* focus() const { return focus_.empty() ? nullptr : focus_.back(); }
   void move_focus(ggi_widget* to);  // null: nobody has it
+  bool tab(bool backwards);         // to the next one that can have it in the same dialog
 
   int most_children() const override { return INT32_MAX; }
   void arrange() override;
@@ -55,12 +57,11 @@ class ZT_API_CLASS widget_anchor : public ggi_widget {
   void find_hovered(bool in_window);
   void focus_pressed();
   bool press_hotkey(const widget_event& what);
-  bool tab(bool backwards);
   bool ask(ggi_widget* widget, const widget_event& what);
   void start_rest();
 
   ggi_visual* visual_;
-  bool layout_ = true;
+  bool must_layout_ = true;
   bool painting_ = false;
   std::vector<painted_part> damage_;
   uint32_t next_stamp_ = 0;

@@ -99,6 +99,12 @@ class frame : public ggi_widget {
     to.frame(area(), PAL_DARK_EDGE);
   }
   bool opaque() const override { return true; }
+  bool event(const widget_event& what) override {
+    if (offer_to_children(what)) return true;
+    if (what.key() != gii_escape || !callback) return false;
+    fire(WIDGET_ACTIVATE, &what);
+    return true;
+  }
 };
 
 class anti_button : public ggi_widget {
@@ -115,7 +121,8 @@ class anti_button : public ggi_widget {
       fire(WIDGET_ACTIVATE, &what);
       return true;
     }
-    return offer_to_children(what);
+    if (offer_to_children(what)) return true;
+    return (what.key() == GII_UP || what.key() == GII_DOWN) && anchor()->tab(what.key() == GII_UP);
   }
 };
 
@@ -203,7 +210,8 @@ class scroller : public ggi_widget {
     changed();
     return true;
   }
-  void show(int top, int bottom) {
+  void show_part(const widget_area& part) override {
+    const int top = part.y - inside().y + offset_, bottom = top + part.height;
     if (bottom - inside().height > offset_) scroll_to(bottom - inside().height);
     if (top < offset_) scroll_to(top);
   }
@@ -352,10 +360,6 @@ ggi_widget* ggiWidgetCreateContainerScroller(ggi_widget* child, int min_width, i
   auto* const made = new scroller(min_width, min_height);
   link_all(made, {child});
   return made;
-}
-
-void ggiWidgetScrollTo(ggi_widget* widget, int top, int bottom) {
-  if (auto* const scrolls = dynamic_cast<scroller*>(widget)) scrolls->show(top, bottom);
 }
 
 ggi_widget* ggiWidgetCreateFrame(ggi_widget* child, int padding) {

@@ -132,7 +132,7 @@ class file_list : public ggi_widget {
   bool select(int row, const widget_event& what) {
     if (row < 0 || row >= static_cast<int>(rows_.size())) return true;
     selected_ = row;
-    if (parent()) ggiWidgetScrollTo(parent(), row * row_height(), (row + 1) * row_height());
+    if (parent()) parent()->show_part(row_area(row));
     changed();
     fire(WIDGET_STATECHANGE, &what);
     return true;
@@ -204,6 +204,7 @@ class file_dialog : public ggi_widget {
   int most_children() const override { return 1; }
   widget_sizes measure() override { return {child()->wanted().minimum, size_}; }
   void arrange() override { child()->place(inside()); }
+  ggi_widget* focus_target() override { return list_; }
 
   std::string chosen() const {
     const char* const typed = ggiWidgetGetText(name_);
@@ -226,7 +227,6 @@ class file_dialog : public ggi_widget {
   void show(const std::string& select) {
     ggiWidgetSetText(place_, folder_.c_str());
     list_->show(read_folder(folder_, filters_[filter_].ending), select);
-    ggiWidgetScrollTo(list_->parent(), 0, 1);
   }
 
   void add_filters() {

@@ -124,7 +124,8 @@ class button : public ggi_widget {
   widget_sizes measure() override {
     const font_glyphs& cell = glyphs_of(widget_font());
     const int width = static_cast<int>(text_.size()) * cell.xspacing;
-    return {{width + 8, cell.height + 6}, {width + 16, cell.height + (flat_ ? 6 : 12)}};
+    const int likes = flat_ ? 0 : 8 * cell.xspacing;  // buttons in a row look alike
+    return {{width + 8, cell.height + 6}, {std::max(width + 16, likes), cell.height + (flat_ ? 6 : 12)}};
   }
 
   void paint(widget_canvas& to) override {

@@ -22,10 +22,9 @@ ZT_API ggi_widget* ggiWidgetCreateContainerLine(int spacing, std::initializer_li
 ZT_API ggi_widget* ggiWidgetCreateContainerStack(int spacing, std::initializer_list<ggi_widget*> children);
 // Shows a part of its child, with a bar where that is not all of it.
 ZT_API ggi_widget* ggiWidgetCreateContainerScroller(ggi_widget* child, int min_width, int min_height);
-ZT_API void ggiWidgetScrollTo(ggi_widget* scroller, int top, int bottom);  // lines of pixels of the child
-// A background with an edge around it.
+// A background with an edge around it. Escape activates it, if it has a callback.
 ZT_API ggi_widget* ggiWidgetCreateFrame(ggi_widget* child, int padding);
-// Takes a press outside of its child, anywhere in the window, as activation: for menus.
+// Takes a press outside of its child, anywhere in the window, and Escape as activation: for menus.
 ZT_API ggi_widget* ggiWidgetCreateAntiButton(ggi_widget* child);
 // With a title by which it is moved. Its close box and Escape activate it.
 ZT_API ggi_widget* ggiWidgetCreateWindow(const char* title, ggi_widget* child);

@@ -151,7 +151,7 @@ void ggi_widget::changed(const widget_area& part) {
 void ggi_widget::ask_layout() {
   widget_anchor* const top = anchor();
   if (!top) return;
-  top->layout_ = true;
+  top->must_layout_ = true;
   top->damage(area_, false);
 }
 
@@ -284,6 +284,7 @@ int ggiWidgetSendControl(ggi_widget* widget, widget_control_mode mode, const cha
 static ggi_widget* first_focusable(ggi_widget* tree) {
   if (tree->flags & WIDGET_DISABLED) return nullptr;
   if (tree->flags & WIDGET_FOCUSABLE) return tree;
+  if (ggi_widget* const target = tree->focus_target()) return target;
   for (ggi_widget* each : tree->children()) {
     if (ggi_widget* const found = first_focusable(each)) return found;
   }

@@ -173,13 +173,15 @@ class ZT_API_CLASS ggi_widget {
   virtual void pointer_moved(bool in) {}                    // it came in or left; hovered() tells, too
   virtual void focus_moved(bool here) {}                    // focused() tells, too
   virtual void hotkey_pressed(const widget_event& what) {}  // after it got the focus, if it can have it
+  virtual ggi_widget* focus_target() { return nullptr; }    // gets the focus instead of the first below it
   virtual void publish(var_scope* scope) {}                 // adds `value`
   virtual void assigned() { ask_layout(); }                 // a script changed the value
   virtual bool covers(int x, int y) const {
     return area_.contains(x, y);
-  }                                               // is a pointer there on the widget?
-  virtual bool opaque() const { return false; }   // paints every pixel of its area
-  virtual bool layered() const { return false; }  // only the topmost child under the pointer is asked
+  }                                                   // is a pointer there on the widget?
+  virtual void show_part(const widget_area& part) {}  // of something below it: scrolls there
+  virtual bool opaque() const { return false; }       // paints every pixel of its area
+  virtual bool layered() const { return false; }      // only the topmost child under the pointer is asked
   virtual widget_anchor* as_anchor() { return nullptr; }
 
   // ---- What whoever makes it may set before it is shown; ask_layout() afterwards ----

@@ -1,0 +1,173 @@
+#include "gui/dialogs.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <initializer_list>
+#include <thread>
+
+#include "core/global_state.h"
+#include "core/lock.h"
+#include "core/main_thread.h"
+#include "core/timer.h"
+#include "gui/widgets/widget_testing.h"
+#include "language/command.h"
+#include "language/connection.h"
+
+namespace {
+
+// Goes to the current window, which is the dialog's once it is open.
+void press(std::initializer_list<uint32_t> keys) {
+  for (const uint32_t key : keys) {
+    queued_event queued = {gii_new_event(evKeyPress, 0), nullptr};
+    queued.event.key.symbol = key;
+    accept_input_enqueue_event(&queued);
+  }
+}
+
+// Presses Enter in all dialogs but one.
+int answer_dialogs(timer_entry*, double) {
+  for (const window* each = windowroot; each; each = each->next) {
+    if (!each->root || each->root->children().empty() || !strcmp(each->name, "hung up")) continue;
+    ggiWidgetFocus(each->root->children().back());
+    gii_event event = gii_new_event(evKeyPress, 0);
+    event.key.symbol = GII_ENTER;
+    each->root->process(event, nullptr);
+  }
+  return 0;
+}
+
+struct test_folder {
+  std::filesystem::path path =
+      std::filesystem::temp_directory_path() / ("dialogs" + std::to_string(getpid()));
+  test_folder() {
+    std::filesystem::create_directories(path / "inner");
+    std::ofstream(path / "inner" / "scan.txt") << "x";
+  }
+  ~test_folder() { std::filesystem::remove_all(path); }
+};
+
+}  // namespace
+
+TEST_CASE("dialog options") {
+  CHECK(parse_dialog_options("dT5x7").seconds == 5);
+  CHECK(parse_dialog_options("dT5").detached);
+  CHECK(!parse_dialog_options("xD").detached);
+  CHECK(parse_dialog_options("t0x10i").seconds == 16);
+  CHECK(parse_dialog_options(nullptr).seconds == 0);
+}
+
+TEST_CASE("dialogs on the main thread") {
+  const command_guard lock(command_lock());
+  const test_window shown(600, 500);
+  window* const parent = window_get_current();
+  dialog_place places[2];
+  places[0].parent = parent;
+  for (const dialog_place& where : places) {
+    press({GII_ENTER});
+    widget_message(where, severity::warning, "Look out", nullptr, nullptr);
+    press({GII_ENTER});
+    CHECK(widget_check_confirm(where, "Well?", nullptr, nullptr));
+    press({GII_TAB, GII_ENTER});
+    CHECK(!widget_check_confirm(where, "Well?", nullptr, nullptr));
+    press({'x', GII_BACKSPACE, 'y', GII_ENTER});
+    CHECK(widget_get_string(where, "Name", nullptr, nullptr, "a") == "ay");
+    press({gii_escape});
+    CHECK(!widget_get_string(where, "Name", nullptr, nullptr, "a"));
+    widget_message(where, severity::info, "Gone soon", nullptr, "T1");
+
+    // Into the folder, then the first file; its third button.
+    const test_folder folder;
+    const std::string file = folder.path / "inner" / "scan.txt";
+    press({GII_DOWN, GII_ENTER, GII_DOWN, GII_ENTER});
+    CHECK(widget_open_file(where, folder.path.c_str(), "", nullptr, "Load", nullptr, nullptr) == file);
+    press({'\t', '\t', '\t', '\t', GII_ENTER});
+    CHECK(widget_open_file(where, (folder.path / "inner").c_str(), "scan.txt", nullptr, "Load/Skip/Append",
+                           nullptr, nullptr) == "//**3**//" + file);
+    CHECK(window_get_current() == parent);
+    CHECK(parent->root->children().empty());
+  }
+  press({GII_DOWN, GII_DOWN, GII_ENTER});
+  CHECK(widget_dropdown(places[0], nullptr, {"one", "two", "three"}) == 2);
+  press({gii_escape});
+  CHECK(widget_dropdown(places[0], nullptr, {"one", "two", "three"}) == -1);
+  CHECK(widget_dropdown(places[1], nullptr, {"one"}) == -1);
+  press({'z', GII_ENTER});
+  CHECK(widget_get_string_quick(places[0], nullptr, nullptr) == "z");
+}
+
+TEST_CASE("what ends a dialog besides an answer") {
+  const command_guard lock(command_lock());
+  const test_window shown(600, 500);
+  queued_event closes = {gii_new_event(evLibrary, 0), nullptr};
+  closes.event.library.code = GII_CLOSE_REQUEST;
+  accept_input_enqueue_event(&closes);
+  CHECK(!widget_check_confirm({}, "Well?", nullptr, nullptr));
+
+  // A window that a script closes takes its dialogs along.
+  static window* doomed;
+  doomed = window_allocate("doomed");
+  window_create_visual(doomed);
+  MRTimerAdd(
+      0.001, TIMER_ONCE, [](timer_entry*, double) { return window_destroy(doomed); }, nullptr);
+  dialog_place where;
+  where.parent = doomed;
+  CHECK(!widget_check_confirm(where, "Well?", nullptr, nullptr));
+
+  // Nobody waits for a detached one.
+  widget_message({}, severity::info, "Hello", "Detached", "D");
+  window* const detached = window_find_by_name("Detached");
+  REQUIRE(detached);
+  CHECK(!(detached->flags & WINDOW_MODAL));
+  ggiWidgetFocus(detached->root);
+  press({GII_ENTER});
+  while (window_find_by_name("Detached")) acceptInputAndRedraw();
+
+  MRTimerAdd(
+      0.001, TIMER_ONCE, [](timer_entry*, double) { return global_state.quit = 0; }, nullptr);
+  CHECK(!widget_check_confirm({}, "Well?", nullptr, nullptr));
+  global_state.quit = -1;
+}
+
+TEST_CASE("dialogs of clients and of the main thread at once") {
+  const command_guard lock(command_lock());
+  const test_window shown(600, 500);
+  constexpr int count = 4;
+  std::atomic<int> left = count, confirmed = 0;
+  int ends[2];
+  REQUIRE(socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0);
+  std::vector<std::thread> clients;
+  clients.reserve(count);
+  for (int i = 0; i < count; ++i) {
+    clients.emplace_back([&, i] {
+      tcp_connection connection;
+      connection.has_thread = true;
+      connection.socket = i == 0 ? ends[0] : -1;
+      const command_guard mine(command_lock());
+      cmd_context context;
+      context.reply = &connection;
+      dialog_place where;
+      where.client = &context;
+      where.parent = i % 2 ? window_find_by_name("test") : nullptr;
+      confirmed +=
+          widget_check_confirm(where, i ? "Well?" : "Nobody answers this", i ? "ask" : "hung up", nullptr);
+      --left;
+      wake_event_loop();
+    });
+  }
+  close(ends[1]);  // that client hangs up
+  const int user = MRTimerAdd(0.002, TIMER_FROM_NOW, answer_dialogs, nullptr);
+  CHECK(widget_check_confirm({}, "And here?", nullptr, nullptr));
+  while (left > 0) acceptInputAndRedraw();
+  MRTimerDel(user);
+  {
+    const command_lock_break others_run;
+    for (std::thread& each : clients) each.join();
+  }
+  CHECK(confirmed == count - 1);
+  close(ends[0]);
+}

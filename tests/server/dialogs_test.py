@@ -1,0 +1,31 @@
+"""A dialog that a client opens is shown while commands go on; it ends with the client, or with the program."""
+
+import re
+import sys
+
+from zemtal_server import Server, check, wait_until
+
+
+def ask(line):
+    line.send('CECHO ${$root.func.widget.confirm("",-1,-1,300,100,"Delete it?")}\n')
+
+
+with Server(sys.argv[1]) as server:
+    line = server.line()
+    session = re.match("300 ([0-9a-f]{32}) ", line.reply("SESSION_SHOW"))[1]
+    cookie = {"Cookie": f"session{server.port:05d}={session}"}
+
+    def is_shown():
+        return server.request("GET", "/Window/PNG/1/ByPos/Confirmation%20request/0/0/0", headers=cookie)[0] == 200
+
+    asking = server.line()
+    ask(asking)
+    wait_until(is_shown, "the dialog does not open")
+    check(line.command("CECHO ${1+1}") == ["303 O.K. 2"], "others have to wait")
+    asking.socket.close()
+    wait_until(lambda: not is_shown(), "the dialog outlives its client")
+
+    second = server.line()  # kept, or it would hang up
+    ask(second)
+    wait_until(is_shown, "the second dialog does not open")
+# which ends the program while the dialog is open
