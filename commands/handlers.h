@@ -43,9 +43,14 @@ command_function tcp_cmd_multicast, tcp_cmd_multicast_handler, tcp_cmd_mgi, tcp_
     tcp_cmd_scriptcache_flush;
 
 // timers.cpp
-command_function tcp_cmd_timer_add, tcp_cmd_timer_del;
+command_function tcp_cmd_timer_add, tcp_cmd_timer_event, tcp_cmd_timer_del;
+ZT_API int tcp_cmd_timer_event_cb(timer_entry* timer, double now);  // queues an input event
 // Schedules the timer's command line, which sees $root.global.event.
 ZT_API int tcp_cmd_timer_add_cb(timer_entry* timer, double now);
+
+// input.cpp
+command_function tcp_cmd_getinput, tcp_cmd_event_inject, tcp_cmd_input_add, tcp_cmd_input_del,
+    tcp_cmd_selection_set, tcp_cmd_clipboard_set, tcp_cmd_allow, cmd_font_load_ttf;
 
 // process.cpp
 command_function tcp_cmd_spawnprocess, tcp_cmd_spawn_bgtask, tcp_cmd_varfromprocess, tcp_cmd_cechoprocess,

@@ -4,6 +4,7 @@
 #include "commands/handlers.h"
 #include "core/global_state.h"
 #include "core/timer.h"
+#include "language/bindings.h"
 #include "language/connection.h"
 #include "language/results.h"
 #include "language/save_plugins.h"
@@ -32,6 +33,8 @@ const help_topic topics[] = {
     {"MODULE", &binding_lists::command, &state::command, command_list,
      "300- Modules that register commands:\n"},
     {"COMMAND", &binding_lists::command, &state::command, command_list},
+    {"KEY", &binding_lists::key, &state::key, keys_list},
+    {"MOUSE", &binding_lists::mouse, &state::mouse, mouse_list},
     {"SAVE", nullptr, &state::save, saveplugin_list},
 };
 

@@ -110,8 +110,14 @@ int tcp_cmd_call(cmdentry* row, cmd_context* context, char* args) {
   const int result = call_function(call, macro, name);
   if (call.answered()) return 0;
   if (macro && result == SCRIPT_NOT_FOUND) {
-    if (!optional)
+    if (optional) {
+      call.ok();
+    } else {
       debug_printf(LOG_SYS_MACROS, LOG_SEV_ERROR, "ERROR: Macro %s not found.\n", macro->c_str());
+      call.fail("Macro not found.");
+    }
+  } else if (result == SCRIPT_NO_LABEL) {
+    call.fail("Function not found.");
   } else if (result == SCRIPT_TOO_DEEP) {
     report_overflow(call);
   } else {
@@ -192,12 +198,7 @@ class parameter_reader {
         if (argument->type == VAR_VOID)
           return type == VAR_STRUCT ? var_add_struct(scope, name) : var_add_array(scope, name);
         if (!argument->has_scope() || argument->type == VAR_SCOPEPTR) return false;
-        if (varentry* e = var_var_add_toscope_byref(scope, name, type, argument->value)) {
-          e->flags |= VAR_BORROWS_SCOPE;
-          hold_scope(argument->as_scope());
-          return true;
-        }
-        return false;
+        return var_borrow_scope(scope, name, static_cast<var_type>(type), argument->as_scope());
       default:
         return false;
     }

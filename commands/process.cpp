@@ -1,6 +1,7 @@
 // Commands that run other programs. The first four take a command line for the system's interpreter; running
 // it is what they are for.
 
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -59,8 +60,11 @@ int tcp_cmd_spawnprocess(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(commandline)");
   if (call.answered()) return 0;
   const int status = run_shell(args);
-  tcp_printf(context->reply, "303 O.K. Command returned %d.\n", status);
   rc_set_int(context, status);
+  constexpr int not_found = 127;  // as the shell tells it
+  if (status == -1) return call.fail("Cannot start the command.");
+  if (WIFEXITED(status) && WEXITSTATUS(status) == not_found) return call.fail("Command not found.");
+  tcp_printf(context->reply, "303 O.K. Command returned %d.\n", status);
   return 0;
 }
 

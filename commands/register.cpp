@@ -2,19 +2,25 @@
 //
 // Each kind of binding is a row of `binding_types`; a new kind needs the reader of its fields and a handler
 // that runs the macro.
+#include <algorithm>
 #include <cctype>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <string>
+#include <type_traits>
+#include <utility>
 
 #include "commands/command_call.h"
 #include "commands/handlers.h"
 #include "core/global_state.h"
 #include "core/tokenise.h"
+#include "gui/input_bindings.h"
+#include "gui/input_sources.h"
 #include "gui/window.h"
 #include "language/command_line.h"
 #include "language/reply.h"
+#include "language/session.h"
 #include "view/view.h"
 
 namespace {
@@ -29,10 +35,10 @@ int free_texts(Row* row) {
 }
 
 // Runs the macro with the arguments behind it.
-int run_macro(cmdentry* row, cmd_context* context, char* args) {
+int run_text(const void* macro, cmd_context* context, const char* args) {
   constexpr size_t size = 10240;
   // A copy, since the macro may remove its own row.
-  std::string line = static_cast<const char*>(row->priv);
+  std::string line = static_cast<const char*>(macro);
   if (args) line.append(" ").append(args);
   if (line.size() >= size) {
     tcp_sayerror(context, REPLY_ERROR, "Oversized command. Ignoring.");
@@ -43,6 +49,42 @@ int run_macro(cmdentry* row, cmd_context* context, char* args) {
   parse_and_run_command_in_curview(context, line.data(), size);
   context->last_if = last_if;
   return 0;
+}
+
+int run_macro(cmdentry* row, cmd_context* context, char* args) { return run_text(row->priv, context, args); }
+
+// An event is taken unless its macro ends with a status.
+bool takes_event(const void* macro, const session_ptr& session) {
+  scoped_context context;
+  context.session = session;
+  run_text(macro, &context, nullptr);
+  return context.status == 0;
+}
+
+int run_key_macro(keyentry* row, const gii_key_event*, input_point pointer, const session_ptr& session) {
+  mouse_save_to_globvars(pointer.x, pointer.y);
+  return takes_event(row->priv, session);
+}
+
+int run_mouse_macro(mouseentry* row, const mouse_event* event, cmd_context* context) {
+  mouse_save_mouse_to_globvars(event);
+  context->status = 0;
+  run_text(row->priv, context, nullptr);
+  return context->status == 0;
+}
+
+// Of a device that reports several values at once, the macro runs for each.
+int run_input_macro(inputentry* row, const gii_event* event, const session_ptr& session) {
+  const gii_event_type type = event->any.type;
+  if (type < evKeyPress || type > evValAbsolute) return 0;
+  const bool valuators = type == evValRelative || type == evValAbsolute;
+  const std::string macro = static_cast<const char*>(row->priv);
+  int taken = 0;
+  for (int i = 0; global_eventdesc_set(event, i) == 0; ++i) {
+    taken |= takes_event(macro.c_str(), session);
+    if (!valuators) break;
+  }
+  return taken;
 }
 
 // ---- The fields behind name and help, up to the macro ----
@@ -69,7 +111,86 @@ void read_event(command_call& call, cmdentry& row) {
   row.flags = call.uint_in(0, UINT32_MAX, "flags");
 }
 
+void read_key(command_call& call, keyentry& row) {
+  row.handler = run_key_macro;
+  row.key = call.uint_in(0, UINT32_MAX, "keynumber");
+  call.number_from(6);
+  row.flags = call.uint_in(0, UINT32_MAX, "flags");
+}
+
+// Letters for bits. One that is unknown is answered and left out.
+uint32_t read_letters(command_call& call, const std::string& word, int parameter, const char* what,
+                      std::initializer_list<std::pair<char, uint32_t>> letters) {
+  uint32_t bits = 0;
+  for (const char c : word) {
+    const auto* const found = std::find_if(letters.begin(), letters.end(), [&](const auto& each) {
+      return each.first == tolower(static_cast<unsigned char>(c));
+    });
+    if (found != letters.end()) {
+      bits |= found->second;
+    } else {
+      tcp_sayerror(call.context(), REPLY_PARAMETER, parameter, what);
+    }
+  }
+  return bits;
+}
+
+void read_mouse(command_call& call, mouseentry& row) {
+  constexpr uint32_t common = MOUSE_MOVE | MOUSE_PRESS | MOUSE_RELEASE | MOUSE_HOVER;
+  row.handler = run_mouse_macro;
+  row.modvalue = call.uint_in(0, UINT32_MAX, "modstate");
+  row.modmask = call.uint_in(0, UINT32_MAX, "modmask");
+  const std::string kinds = call.word(127, "evmask");
+  if (call.answered()) return;
+  row.kinds = read_letters(call, kinds, 7, "evmask=m/p/r/h",
+                           {{'m', MOUSE_MOVE},
+                            {'p', MOUSE_PRESS},
+                            {'r', MOUSE_RELEASE},
+                            {'h', MOUSE_HOVER},
+                            {'l', MOUSE_LONG},
+                            {'a', common},
+                            {'*', common}});
+  call.number_from(8);
+  const std::string buttons = call.word(127, "buttonmask");
+  if (call.answered()) return;
+  row.buttons = read_letters(call, buttons, 9, "buttonmask=l/r/m/4/5/a/n/*",
+                             {{'l', MOUSE_LEFT},
+                              {'r', MOUSE_RIGHT},
+                              {'m', MOUSE_MIDDLE},
+                              {'4', 0x8},
+                              {'5', 0x10},
+                              {'a', MOUSE_ANY},
+                              {'n', MOUSE_NONE},
+                              {'*', MOUSE_ANY | MOUSE_NONE},
+                              {'-', 0}});
+  call.number_from(10);
+  row.flags = call.uint_in(0, UINT32_MAX, "flags");
+}
+
+void read_input(command_call& call, inputentry& row) {
+  row.handler = run_input_macro;
+  const std::string device = call.word(127, "device");
+  if (call.answered()) return;
+  if (device != "*") {
+    const inputsource* const source = inputsource_find_by_name(device.c_str());
+    if (!source) {
+      call.invalid("device (not found)");
+      return;
+    }
+    row.origin = giiGetOrigin(source->device);
+  }
+  row.flags = call.uint_in(0, UINT32_MAX, "flags");
+}
+
 // ---- Tables of any kind of row ----
+
+// Behind the last row when there is none of that name.
+template <class Row>
+int index_of(const Row* rows, const std::string& name) {
+  int index = 0;
+  while (rows[index].name && rows[index].name != name) ++index;
+  return index;
+}
 
 template <class Row>
 void* make_table() {
@@ -80,6 +201,13 @@ void* make_table() {
 template <class Row, void (*ReadFields)(command_call&, Row&)>
 void* add_row(command_call& call, void* table) {
   const std::string name = call.word(127, "name");
+  if (std::is_same_v<Row, mouseentry> && !call.answered()) {  // ALLOW switches them by name
+    const auto* const rows = static_cast<const Row*>(table);
+    if (rows[index_of(rows, name)].name) {
+      debug_printf(LOG_SYS_MOUSE, LOG_SEV_ERROR, "Mouse resource %s exists.\n", name.c_str());
+      return call.invalid("name exists"), nullptr;
+    }
+  }
   const std::string help = call.word(511, "help");
   Row row{};
   ReadFields(call, row);
@@ -99,8 +227,7 @@ void* add_row(command_call& call, void* table) {
 template <class Row>
 void* remove_row(command_call& call, void* table, const std::string& name) {
   auto* rows = static_cast<Row*>(table);
-  int index = 0;
-  while (rows[index].name && rows[index].name != name) ++index;
+  const int index = index_of(rows, name);
   if (!rows[index].name) return call.fail("Entry not found."), nullptr;
   Row* shrunk = table_delete(rows, index);
   if (!shrunk) call.fail("Cannot delete from list.");
@@ -122,6 +249,12 @@ constexpr binding_type binding_types[] = {
      add_row<cmdentry, read_command>, remove_row<cmdentry>},
     {'e', "event", &binding_lists::event, &state::event, make_table<cmdentry>, add_row<cmdentry, read_event>,
      remove_row<cmdentry>},
+    {'k', "key", &binding_lists::key, &state::key, make_table<keyentry>, add_row<keyentry, read_key>,
+     remove_row<keyentry>},
+    {'m', "mouse", &binding_lists::mouse, &state::mouse, make_table<mouseentry>,
+     add_row<mouseentry, read_mouse>, remove_row<mouseentry>},
+    {'i', "input", &binding_lists::input, &state::input, make_table<inputentry>,
+     add_row<inputentry, read_input>, remove_row<inputentry>},
 };
 
 // ---- Which table ----
@@ -218,6 +351,12 @@ int tcp_cmd_unregister(cmdentry* row, cmd_context* context, char* args) {
   return call.ok(("Unregistered " + std::string(target.type->name) + " handler.").c_str());
 }
 
+static bool holds_row(const resource& node, const cmdentry* row) {
+  const auto* each = static_cast<const cmdentry*>(node.table);
+  while (each->name && each != row) ++each;
+  return each->name;
+}
+
 int tcp_cmd_resflags(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "resname scope type flags");
   const binding_target target = read_target(call, "scope=g/r/v", nullptr);
@@ -231,6 +370,11 @@ int tcp_cmd_resflags(cmdentry* row, cmd_context* context, char* args) {
   if (parse_getnamedbits(&cursor, &flags, resourcelist_bitnames) != 0) return call.invalid("flags");
   if (!target.list) return call.fail("Cannot locate resource root");
   if (!node) return call.fail("Cannot locate resource");
+  // Else nobody could switch it on again.
+  if (!(static_cast<uint32_t>(flags) & RESOURCE_ACTIVE) && target.type->letter == 'c' &&
+      holds_row(*node, row)) {
+    return call.fail("This table has to stay active.");
+  }
   node->flags = (node->flags & ~changeable) | (static_cast<uint32_t>(flags) & changeable);
   view_mark_all_for_disp_with(VIEW_REDISPLAY);
   return call.ok("Flags changed");

@@ -4,7 +4,9 @@
 #include "commands/setters.h"
 #include "core/global_state.h"
 #include "core/paths.h"
+#include "language/bindings.h"
 #include "language/vars.h"
+#include "platform/gii.h"
 #include "processing/region_growing.h"
 
 namespace {
@@ -68,6 +70,8 @@ cmdentry commands[] = {
     {"UNREGISTER", "Unregister a key/mouse/cmd (resname scope type ...)", tcp_cmd_unregister},
     {"RESFLAGS", "Set ressource flags (resname scope type flags)", tcp_cmd_resflags},
 
+    {"ALLOW", "Allow usage of a given feature.", tcp_cmd_allow},
+
     cmd_section("# Handling sessions"),
     {"SESSION_SHOW", "Show current session parameters ([sessionid])", tcp_cmd_session_show},
     {"SESSION_CHECK", "Check whether a session could be established for (user)", tcp_cmd_session_check},
@@ -99,10 +103,20 @@ cmdentry commands[] = {
      tcp_cmd_multicast_handler},
     {"MGI", "Output text from an Mirel Gateway Interface script ([opts] text).", tcp_cmd_mgi},
 
+    cmd_section("# Input management"),
+    {"GETINPUT", "Get input ([wait])", tcp_cmd_getinput},
+    {"EVENT_INJECT", "Add an event to the input system ([opts] type [typeopts])", tcp_cmd_event_inject},
+    {"INPUT_ADD", "Add a GGI input to the input system (name helptext inputspec)", tcp_cmd_input_add},
+    {"INPUT_DEL", "Remove a GGI input from the input system (name)", tcp_cmd_input_del},
+    {"SELECTION_SET", "Set the selection content (text)", tcp_cmd_selection_set},
+    {"CLIPBOARD_SET", "Set the clipboard content (text)", tcp_cmd_clipboard_set},
+
     cmd_section("# waiting"),
     {"USLEEP", "Sleep/wait for given time (microseconds)", tcp_cmd_usleep},
     {"TIMER_ADD", "Add a timer event. ([opts] interval command)", tcp_cmd_timer_add},
     {"TIMER_DEL", "Remove a timer event. (id)", tcp_cmd_timer_del},
+    {"TIMER_EVENT", "Add a timer event to be catched by WIDGET_TIMER. ([opts] interval)",
+     tcp_cmd_timer_event},
 
     cmd_section("# running external programs"),
     {"SPAWNPROCESS", "Spawn an external process (commandline)", tcp_cmd_spawnprocess},
@@ -112,8 +126,22 @@ cmdentry commands[] = {
     {"CECHOPROCESS", "CECHO output of an external process (commandline).", tcp_cmd_cechoprocess},
     {"PLAYAUDIO", "Play the given Mirel sound (soundname)", tcp_cmd_playaudio},
     {"FILE_VIEW", "View a file via the OS registered applications (filename)", tcp_cmd_file_view},
+
+    cmd_section("# Font management"),
+    {"FONT_LOAD_TTF", "Load a TTF as a font (name path px py)", cmd_font_load_ttf},
     {},
 };
+
+// Long operations look for it.
+int intcommand_key_escape(keyentry*, const gii_key_event*, input_point,
+                          const std::shared_ptr<auth_session>&) {
+  global_state.escape = 1;
+  return 1;
+}
+
+keyentry keys[] = {
+    {.name = "ESC", .key = gii_escape, .help = "Escape from a command.", .handler = intcommand_key_escape},
+    {}};
 
 void owner() { intcommand_init(); }
 
@@ -122,6 +150,7 @@ void owner() { intcommand_init(); }
 int intcommand_init() {
   command_register(&global_state.command, "internal", commands, owner, RESOURCE_ACTIVE | RESOURCE_VISIBLE,
                    500);
+  keys_register(&global_state.key, "internal", keys, owner, RESOURCE_ACTIVE | RESOURCE_VISIBLE, 500);
   var_scope* const internal = var_find_scope_inscope(rootscope, "$root.module.internal", nullptr);
   if (!internal) {
     debug_printf(LOG_SYS_INITEXIT, LOG_SEV_ERROR, "intcommand_init:Can't access global scope.\n");

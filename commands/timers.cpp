@@ -1,4 +1,5 @@
 // Timers whose firing runs a command line.
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <string>
@@ -8,6 +9,7 @@
 #include "core/paths.h"
 #include "core/timer.h"
 #include "gui/event_loop.h"
+#include "gui/input_events.h"
 #include "language/command_line.h"
 #include "language/input_vars.h"
 #include "language/results.h"
@@ -43,16 +45,49 @@ int tcp_cmd_timer_add_cb(timer_entry* timer, double now) {
   return 0;
 }
 
+int tcp_cmd_timer_event_cb(timer_entry* timer, double now) {
+  queued_event queued = {gii_new_event(evCommand, 0), nullptr};
+  queued.event.command.code = GII_TIMER;
+  queued.event.command.timer = {0, timer->id, now};
+  if (accept_input_enqueue_event(&queued) != 0)
+    debug_printf(LOG_SYS_COMMAND, LOG_SEV_ERROR, "Can't schedule timer event from %d\n", timer->id);
+  return 0;
+}
+
+namespace {
+
+struct timer_settings {
+  uint32_t mode = TIMER_ONCE;
+  double interval = 0;
+};
+
+timer_settings read_settings(command_call& call) {
+  constexpr double shortest_period = 0.001;  // less would leave the loop no rest
+  timer_settings timer;
+  while (const char option = call.option("oms"))
+    timer.mode = option == 'o' ? TIMER_ONCE : option == 'm' ? TIMER_KEEP_PHASE : TIMER_FROM_NOW;
+  timer.interval = call.double_in(-HUGE_VAL, HUGE_VAL, "interval");
+  if (timer.mode != TIMER_ONCE) timer.interval = std::max(timer.interval, shortest_period);
+  return timer;
+}
+
+}  // namespace
+
 int tcp_cmd_timer_add(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([opts] interval command)");
-  uint32_t mode = TIMER_ONCE;
-  while (const char option = call.option("oms"))
-    mode = option == 'o' ? TIMER_ONCE : option == 'm' ? TIMER_KEEP_PHASE : TIMER_FROM_NOW;
-  const double interval = call.double_in(-HUGE_VAL, HUGE_VAL, "interval");
+  const timer_settings timer = read_settings(call);
   if (call.answered()) return 0;
   const char* const command = call.rest();
   char* const line = strdup(command ? command : "");
-  rc_set_int(context, MRTimerAdd(interval, mode | TIMER_OWNS_DATA, tcp_cmd_timer_add_cb, line));
+  rc_set_int(context, MRTimerAdd(timer.interval, timer.mode | TIMER_OWNS_DATA, tcp_cmd_timer_add_cb, line));
+  return call.ok();
+}
+
+int tcp_cmd_timer_event(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([opts] interval)");
+  const timer_settings timer = read_settings(call);
+  if (call.answered()) return 0;
+  rc_set_int(context, MRTimerAdd(timer.interval, timer.mode, tcp_cmd_timer_event_cb, nullptr));
   return call.ok();
 }
 

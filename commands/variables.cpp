@@ -15,12 +15,17 @@
 #include "language/vars.h"
 #include "view/view.h"
 
-// "$a.b.c" as the path "a.b" and the name "c".
+// "$a.b.c" as the path "a.b" and the name "c", "$a[0]" as "a" and "0".
 struct variable_name {
   std::string path;
   std::string name;
 
   explicit variable_name(const std::string& text) {
+    if (const size_t bracket = text.rfind('['); bracket != text.npos && text.ends_with(']')) {
+      path = text.substr(0, bracket);
+      name = text.substr(bracket + 1, text.size() - bracket - 2);
+      return;
+    }
     const size_t dot = text.rfind('.');
     if (dot != text.npos) path = text.substr(0, dot);
     name = text.substr(dot == text.npos ? 0 : dot + 1);

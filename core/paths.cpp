@@ -91,6 +91,11 @@ int detect_installpath(const char* program) {
   const size_t slash = path.rfind('/');
   zt_strncpy(prog_name, path.c_str() + (slash == path.npos ? 0 : slash + 1), sizeof prog_name);
   if (slash == path.npos) path = find_in_path(path);
+  // Through a link, and as long as we run, whatever the link shows later.
+  if (char* const resolved = realpath(path.c_str(), nullptr)) {
+    path = resolved;
+    free(resolved);
+  }
   path.resize(path.find('/') == path.npos ? 0 : path.rfind('/'));
   while (path.ends_with('/')) path.pop_back();
   if (path.size() > 4 && path.ends_with("/bin")) path.resize(path.size() - 4);

@@ -12,6 +12,7 @@
 #include <string>
 #include <utility>
 
+#include "core/asker.h"
 #include "core/bell.h"
 #include "core/global_state.h"
 #include "core/lock.h"
@@ -218,7 +219,7 @@ size_t accept_input_scheduled() {
   return schedule.size();
 }
 
-int accept_input(int wait) {
+static int run_pass(int wait) {
   if (command_lock().contended()) command_lock_break others_first;
   command_was_ran = 0;
   // Those that are scheduled meanwhile wait for the next pass, so that a command that schedules itself again
@@ -244,6 +245,35 @@ int accept_input(int wait) {
     happened += frame_wanted();
   }
   return command_was_ran ? 1 : happened;
+}
+
+// How many passes there were, and how many of them did something.
+static struct { uint32_t all, busy; } passes;
+static bell pass_done;
+
+int accept_input(int wait) {
+  const int result = run_pass(wait);
+  ++passes.all;
+  if (result) ++passes.busy;
+  pass_done.ring();
+  return result;
+}
+
+int run_input_pass(bool wait) {
+  if (gettid() == getpid()) return accept_input(wait);
+  constexpr int look_after_client_ms = 200;
+  bell_listener listener(&pass_done);
+  const auto before = passes;
+  while (global_state.quit == -1 && !nobody_waits()) {
+    {
+      const command_lock_break main_thread_works;
+      wake_event_loop();
+      listener.wait(-1, look_after_client_ms);
+    }
+    if (passes.busy != before.busy) return 1;
+    if (!wait && passes.all != before.all) break;
+  }
+  return 0;
 }
 
 int acceptInputAndRedraw() {

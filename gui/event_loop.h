@@ -24,6 +24,9 @@ ZT_API int accept_input_exit();
 
 // One pass. With `wait` it sleeps until there is something to do; nonzero when something was done.
 ZT_API int accept_input(int wait);
+// A pass on behalf of a command: on the main thread at once, for any other the main thread does it while the
+// command lock is free. With `wait` until something was done, the client has gone or the program ends.
+ZT_API int run_input_pass(bool wait);
 // Passes until something was done, then a frame. 1 when the program is to end.
 ZT_API int acceptInputAndRedraw();
 

@@ -10,6 +10,8 @@
 #include "core/log.h"
 #include "core/main_thread.h"
 #include "gui/event_loop.h"
+#include "gui/input_bindings.h"
+#include "gui/input_sources.h"
 #include "gui/widgets/anchor.h"
 #include "gui/widgets/control.h"
 #include "gui/window.h"
@@ -250,6 +252,7 @@ void input_open(const session_ptr& session) {
 }
 
 void input_close() {
+  input_sources_forget();
   ggDelStem(devices);
   devices = nullptr;
   device_session.reset();
@@ -296,6 +299,8 @@ int input_process(const queued_event& queued) {
   }
   if (what == kind::key_press) input_modstate_press(event.key.label);
   if (what == kind::key_release) input_modstate_release(event.key.label);
+  if (inputs_do_actions(curview, &event, queued.session) != 0) return 1;
+  global_eventdesc_set(&event, 0);
   if (input_mousestate.within != curwindow) {
     input_mousestate.within = curwindow;
     input_mousestate.absolute = {pointer_unknown, pointer_unknown};

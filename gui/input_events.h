@@ -38,6 +38,7 @@ ZT_API void accept_input_update_mousestate(const gii_event* event, input_mouse_s
 // For the event loop.
 void input_open(const std::shared_ptr<auth_session>& session);
 void input_close();
+void input_sources_forget();  // of input_sources.h, whose devices go with the stem
 gg_stem* input_stem();
 // Moves what came from the devices into the queue. While a long operation runs, the abort keys are counted
 // instead.

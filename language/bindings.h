@@ -55,10 +55,10 @@ enum mouse_button : uint32_t {
 };
 
 struct mouse_event {
-  input_point relative, absolute;
-  input_point view;  // the pixel of the view
-  input_point window;
-  input_point wheel;
+  input_point relative = {}, absolute = {};
+  input_point view = {};  // the pixel of the view
+  input_point window = {};
+  input_point wheel = {};
   uint32_t kind = 0;       // of mouse_kind
   uint32_t button = 0;     // that was pressed or released, of mouse_button
   uint32_t buttons = 0;    // that are held

@@ -51,6 +51,14 @@ varentry* var_var_add_toscope_byref(var_scope* scope, const char* name, uint32_t
   return nullptr;
 }
 
+varentry* var_borrow_scope(var_scope* scope, const char* name, var_type type, var_scope* members) {
+  varentry* const entry = var_var_add_toscope_byref(scope, name, type, members);
+  if (!entry) return nullptr;
+  entry->flags |= VAR_BORROWS_SCOPE;
+  hold_scope(members);
+  return entry;
+}
+
 varentry* var_add_void(var_scope* scope, const char* name) {
   return var_var_add_toscope_byref(scope, name, VAR_VOID, nullptr);
 }

@@ -133,8 +133,10 @@ ZT_API int var_scope_addcopy_byvalue(var_scope* destination, const var_scope* so
 ZT_API int var_scope_is_bound(const var_scope* scope);
 ZT_API void var_scope_take_values(var_scope* destination, const var_scope* source);
 
-// Adding. By reference the storage stays the caller's, who removes the entry before it goes.
+// Adding. By reference the storage stays the caller's, who removes the entry before it goes; but a struct or
+// an array takes over its scope once it is added. var_borrow_scope makes one that shares another's.
 ZT_API varentry* var_var_add_toscope_byref(var_scope* scope, const char* name, uint32_t type, void* value);
+ZT_API varentry* var_borrow_scope(var_scope* scope, const char* name, var_type type, var_scope* members);
 ZT_API varentry* var_var_add_toscope_byvalue(var_scope* scope, const char* name, uint32_t type, ...);
 ZT_API varentry* var_var_add_toscope_byvalue_va(var_scope* scope, const char* name, uint32_t type,
                                                 va_list value);

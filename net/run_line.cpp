@@ -50,7 +50,7 @@ void command_batch::pause_if_needed() {
 
 int command_batch::run(cmd_context* context, std::string_view line) {
   pause_if_needed();
-  if ((connection_->flags & CONN_CLOSE) || nobody_waits()) return 1;
+  if ((connection_->flags & CONN_CLOSE) || nobody_waits() || global_state.quit != -1) return 1;
   if (line.size() >= longest_command_line) {
     tcp_sayerror(context, REPLY_ERROR, "Oversized command. Ignoring.");
     return 1;

@@ -269,6 +269,15 @@ void accept_connections(tcp_server* server, int listen_socket) {
   }
 }
 
+// Which one the system chose.
+int bound_port(int socket) {
+  sockaddr_storage address = {};
+  socklen_t length = sizeof address;
+  if (getsockname(socket, reinterpret_cast<sockaddr*>(&address), &length) != 0) return 0;
+  return ntohs(address.ss_family == AF_INET6 ? reinterpret_cast<sockaddr_in6&>(address).sin6_port
+                                             : reinterpret_cast<sockaddr_in&>(address).sin_port);
+}
+
 // The first of the ports that can be bound, on the first address that allows it.
 int bind_command_port(const char* host, int first_port, int count, int* port) {
   for (int candidate = first_port; candidate < first_port + count; ++candidate) {
@@ -280,7 +289,7 @@ int bind_command_port(const char* host, int first_port, int count, int* port) {
         fprintf(stderr, "Failed to set socket REUSEADDR option.\n");
       }
       if (bind(socket, address.ai_addr, address.ai_addrlen) == 0) {
-        *port = candidate;
+        *port = candidate ? candidate : bound_port(socket);
         return socket;
       }
       close(socket);

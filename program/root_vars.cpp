@@ -28,7 +28,7 @@ static void publish_state(var_scope* global) {
   state& s = global_state;
   const var_field fields[] = {
       {"quit", s.quit},
-      {"framenum", s.framenum},
+      {"framenum", s.framenum, {.check = var_readonly}},
       {"escape", s.escape},
       {"realtimerecord", s.realtimerecord},
       {"recordmode", s.recordmode},
@@ -42,8 +42,8 @@ static void publish_state(var_scope* global) {
       {"activeuser", *activeuser},
       {"tcp.hostname", s.hostname},
       {"tcp.domainname", s.domainname},
-      {"tcp.httpport", command_server.port},
-      {"udp.listenport", s.bus_port},
+      {"tcp.httpport", command_server.port, {.check = var_readonly}},
+      {"udp.listenport", s.bus_port, {.check = var_readonly}},
       {"marigold.maxrate", s.remote_view.maxrate},
       {"marigold.defaultrate", s.remote_view.defaultrate},
       {"marigold.idletimeout", s.remote_view.idletimeout},
@@ -56,7 +56,7 @@ static void publish_pointer(var_scope* global) {
   pointer_vars& p = global_pointer;
   const var_field fields[] = {
       {"input.timeout", global_state.input_timeout},
-      {"input.events_queued", global_state.events_queued},
+      {"input.events_queued", global_state.events_queued, {.check = var_readonly}},
       {"input.mouse.winpos.x", input_mousestate.absolute.x},
       {"input.mouse.winpos.y", input_mousestate.absolute.y},
       {"pointer.voxel.x", p.voxel.x},

@@ -173,9 +173,10 @@ void publish_files(const std::vector<std::string>& files, var_scope* scope) {
 
 void run_batch(const std::string& command, cmd_context* outer) {
   if (command.empty()) return;
-  std::string line = command.substr(0, 1023);
+  std::string line = command;
+  line.resize(std::max(line.size() + 1, longest_command_line));  // values make it longer
   scoped_context context(outer);
-  parse_and_run_command_in_curview(&context, line.data(), static_cast<int>(line.size() + 1));
+  parse_and_run_command_in_curview(&context, line.data(), static_cast<int>(line.size()));
 }
 
 }  // namespace
