@@ -1,0 +1,112 @@
+#!/usr/bin/env python3
+"""Windows of the program as people elsewhere see them, with the viewers that they may use."""
+
+import asyncio
+import pathlib
+import re
+import shutil
+import sys
+
+sys.path.append("/usr/lib/python3/dist-packages")  # of Debian's packages, for another Python, too
+import websockets
+
+from browser import Browser
+from remote_viewer import RemoteViewer, login
+from zemtal_server import Server, check, wait_until
+
+PASSWORDS = 'QUIT 1\nFUNCTION login(string $user, string $password)\nRETURN ${$user == "ann" && $password == "right" ? 0 : 1}\n'
+
+
+def shows(viewer, width, height, color):
+    """Is it the picture that PAINT_WINDOW makes?"""
+    if (viewer.width, viewer.height) != (width, height) or len(viewer.pixels) < width * height:
+        return False
+    rgb = color >> 16, color >> 8 & 255, color & 255
+    return all(pixel == (rgb if (x // 8 + y // 8) % 2 else (255, 255, 255)) for (x, y), pixel in viewer.pixels.items())
+
+
+def native_viewers(server, line, session):
+    with RemoteViewer(server.port, session) as quick, RemoteViewer(server.port, session, lost=3) as lossy, \
+            RemoteViewer(server.port, session, stream=True) as stream, \
+            RemoteViewer(server.port, session, stream=True) as asleep:
+        for color in (0x123456, 0x654321):
+            line.command(f"PAINT_WINDOW main 200 100 {color}")
+            for viewer in (quick, lossy, stream):
+                viewer.wait_for(lambda: shows(viewer, 200, 100, color), "the picture arrives")
+        clients = "$root.global.marigold.client"
+        check(line.command(f"CECHO ${{{clients}[0].window}}") == ["303 O.K. main"], "scripts see who watches")
+
+        # Pictures come while a command runs.
+        signal = server.work / "go on"
+        line.send(f'PAINT_WINDOW main 200 100 255 "{signal}"\n')
+        for viewer in (quick, stream):
+            viewer.wait_for(lambda: shows(viewer, 200, 100, 255), "a picture in the middle of a command")
+        signal.touch()
+        check(line.read_until("\n") == "301 O.K.", "the command ends")
+
+        # Rubbish ends a connection, and only that.
+        asleep.socket.sendall(b"rubbish that is no packet")
+        wait_until(lambda: asleep.receive() or asleep.ended, "the connection ends")
+        line.command("PAINT_WINDOW main 200 100 7")
+        stream.wait_for(lambda: shows(stream, 200, 100, 7), "the others go on")
+
+
+def logins(server):
+    with RemoteViewer(server.port) as viewer:
+        viewer.send(login("ann", "wrong"))
+        viewer.wait_for(lambda: viewer.replies, "an answer")
+        viewer.send(login("ann", "right"))
+        viewer.wait_for(lambda: len(viewer.replies) > 1 and viewer.pixels, "a picture")
+        viewer.send(login("ann", "right"))
+        viewer.wait_for(lambda: len(viewer.replies) > 2, "an answer")
+        check(viewer.replies == ["User not found or password mismatch.", "Authentication ok.",
+                                 "Re-authentication ok."], viewer.replies)
+
+
+def websocket_library(server, cookie):
+    address = f"ws://127.0.0.1:{server.port}/Marigold/websocket?main"
+
+    async def watch():
+        async with websockets.connect(address, extra_headers=cookie, ping_interval=0.1) as connection:
+            check((await connection.recv()).startswith('Resize("main",200,100);'), "the size comes first")
+            await asyncio.wait_for(await connection.ping(), 60)
+            while not (call := await connection.recv()).startswith("Seq"):
+                check(re.match(r'(Pal|Fill)\("main",\d+,\d+,\d+,\d+,', call), call)
+            await connection.send(f"Ack(main,{re.search(',([0-9]+)', call)[1]})")
+
+    asyncio.run(watch())
+    for headers in ({}, {**cookie, "Origin": "http://elsewhere.example"}):
+        status, _, _ = server.request("GET", "/Marigold/websocket?main", headers=headers)
+        check(status == 403, f"a stranger may watch: {headers}")
+
+
+def browser_page(server, line, session):
+    with Browser(800, 600) as browser:
+        browser.open(f"http://127.0.0.1:{server.port}/wizards/window.html?session{server.port:05d}={session}")
+        for color in ("ff8000", "0080ff"):
+            line.command(f"PAINT_WINDOW main 200 100 {int(color, 16)}")
+            browser.wait_for("(() => { const c = document.querySelector('canvas'); if (!c || c.width !== 200) return false;"
+                             "const d = c.getContext('2d').getImageData(8, 0, 1, 1).data;"
+                             f"return [...d].slice(0, 3).map(x => x.toString(16).padStart(2, 0)).join('') === '{color}' }})()")
+        errors = [each for each in browser.problems if "'level': 'warning'" not in str(each)]
+        check(not errors, errors)
+
+
+def main():
+    program = pathlib.Path(sys.argv[1]).resolve()
+    server = Server(program, macros={"generic/auth/user": PASSWORDS})
+    modules = server.home / ".mirel/lib/modules/command"
+    modules.mkdir(parents=True)
+    shutil.copy(program.parents[2] / "fixtures/modules/command/painter.so", modules)
+    with server:
+        line = server.line()
+        session = re.match("300 ([0-9a-f]{32}) ", line.reply("SESSION_SHOW"))[1]
+        line.command("SESSION_ADD ann")
+        line.command("PAINT_WINDOW main 200 100 255")
+        native_viewers(server, line, bytes.fromhex(session))
+        logins(server)
+        websocket_library(server, {"Cookie": f"session{server.port:05d}={session}"})
+        browser_page(server, line, session)
+
+
+main()
