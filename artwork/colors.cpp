@@ -1,8 +1,9 @@
-// The standard colour table: 512 rows of 512 colours, 16 bits a channel.
+// The colour tables: the standard one, and one for volumes whose grey values are numbers of labels.
 //
-// Row c colours class c in slices, where the column is the grey value within the window, and on surfaces that
-// turn their back; row c + 256 its surfaces in the light, where the column is the brightness. Column 448 is a
-// row's plain colour, column 384 stands for it in thin layers; what follows are highlights.
+// The standard one has 512 rows of 512 colours, 16 bits a channel. Row c colours class c in slices, where the
+// column is the grey value within the window, and on surfaces that turn their back; row c + 256 its surfaces
+// in the light, where the column is the brightness. Column 448 is a row's plain colour, column 384 stands for
+// it in thin layers; what follows are highlights.
 #include <cstdint>
 #include <fstream>
 #include <iterator>
@@ -129,24 +130,43 @@ display_color to_display(const look& color) {
   return {channel(linear.r), channel(linear.g), channel(linear.b)};
 }
 
-void make_color_table(const std::filesystem::path& file) {
+// Calls color(row, column) for all colours of a table.
+template <class Color>
+static void write_table(const std::filesystem::path& file, Color&& color) {
   std::string samples;
-  const auto put = [&](double value) {
-    const auto sample = static_cast<uint16_t>(std::lround(value * 65535));
-    samples += static_cast<char>(sample >> 8);
-    samples += static_cast<char>(sample);
-  };
   for (int row = 0; row < 512; ++row) {
     for (int column = 0; column < columns; ++column) {
-      const double grey = double(column) / (columns - 1);
-      // Grey values are shown as they are.
-      const bool is_grey = row == 0 || row == 256 + grey_surface;
-      const display_color color =
-          is_grey ? display_color{grey, grey, grey} : to_display(table_color(row, column));
-      put(color.r);
-      put(color.g);
-      put(color.b);
+      const display_color shown = color(row, column);
+      for (const double channel : {shown.r, shown.g, shown.b}) {
+        const auto sample = static_cast<uint16_t>(std::lround(channel * 65535));
+        samples += static_cast<char>(sample >> 8);
+        samples += static_cast<char>(sample);
+      }
     }
   }
   std::ofstream(file, std::ios::binary) << "P6\n# Class colours\n512 512\n65535\n" << samples;
+}
+
+void make_color_table(const std::filesystem::path& file) {
+  write_table(file, [](int row, int column) {
+    // Grey values are shown as they are.
+    const double grey = double(column) / (columns - 1);
+    if (row == 0 || row == 256 + grey_surface) return display_color{grey, grey, grey};
+    return to_display(table_color(row, column));
+  });
+}
+
+// Every column has a colour of its own, far from those beside it; the first one is the background.
+void make_label_table(const std::filesystem::path& file) {
+  write_table(file, [](int, int column) {
+    constexpr double saturations[] = {0.55, 0.75, 0.4}, values[] = {0.95, 0.75, 1, 0.85, 0.65};
+    if (column == 0) return display_color{0, 0, 0};
+    const double sixth = std::fmod(column * 137.50776, 360) / 60;
+    const double value = values[column % 5], saturation = saturations[column % 3];
+    const auto channel = [=](double turn) {
+      const double place = std::fmod(turn + sixth, 6);
+      return value * (1 - saturation * std::clamp(std::min(place, 4 - place), 0.0, 1.0));
+    };
+    return display_color{channel(5), channel(3), channel(1)};
+  });
 }

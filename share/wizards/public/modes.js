@@ -1,20 +1,25 @@
-// The render modes by their numbers: the program's name and what people see.
-const modes = {
-  "Surfaces": [
-    [0, "XYZ", "Surfaces"], [6, "KE", "X-ray"], [5, "KES", "Outlines"], [4, "ZSH", "Relief"], [14, "ZSH2", "Relief, fine"],
-    [1, "XYT", "Glass"], [2, "XYZT2", "Glass, lit"], [13, "REFR", "Refraction"],
-  ],
-  "Grey values": [
-    [8, "MIP", "Brightest"], [9, "MiIP", "Darkest"], [7, "GRY", "Slice"], [10, "VFG", "Fog"], [3, "SMN", "Grains"],
-  ],
-  "Data": [[12, "QRG", "Directions"], [11, "RGB", "Raw values"]],
+// The render modes of a renderer, as people see them: by the program's names, in groups.
+const words = {
+  "Surfaces": {
+    XYZ: "Surfaces", KE: "X-ray", KES: "Outlines", ZSH: "Relief", ZSH2: "Relief, fine", XYT: "Glass", XYZT2: "Glass, lit",
+    REFR: "Refraction", Gradient: "Surfaces", Grad2: "Surfaces, stepped", GaussInt: "Surfaces, smooth",
+    GaussReg: "Surfaces, by regression", "Z-Shade": "Relief", "Akku-ZSH": "Relief, thick",
+  },
+  "Grey values": {
+    MIP: "Brightest", MiIP: "Darkest", GRY: "Slice", VFG: "Fog", SMN: "Grains", VR: "Body", IPIVR: "Body, smooth",
+    MAP: "Most opaque", ADD: "Sum", GREY: "Slice", CVP: "Nearest vessels",
+  },
+  "Data": {QRG: "Directions", RGB: "Raw values", NORMRGB: "Directions"},
 };
 
-export function fillMenu(menu) {
-  for (const [title, group] of Object.entries(modes)) {
+// `names` are those of the renderer's modes by their numbers.
+export function fillMenu(menu, names) {
+  menu.replaceChildren();
+  for (const [title, group] of Object.entries(words)) {
     const options = document.createElement("optgroup");
     options.label = title;
-    options.append(...group.map(([number, name, text]) => new Option(`${text} (${name})`, number)));
-    menu.append(options);
+    options.append(...Object.entries(group).flatMap(([name, text]) =>
+      names.includes(name) ? [new Option(`${text} (${name})`, names.indexOf(name))] : []));
+    if (options.children.length) menu.append(options);
   }
 }

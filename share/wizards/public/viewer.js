@@ -178,7 +178,7 @@ async function claim() {
 // Commands, scripts and other people may have changed anything.
 async function refresh() {
   const before = view.changes;
-  const state = await view.state();
+  const [state, modes] = await Promise.all([view.state(), run(["RENDERER_MODE"])]);
   if (!state) return location.reload();
   size = `${state.width} ${state.height}`;
   aspect = state.width / state.height;
@@ -198,6 +198,7 @@ async function refresh() {
   [lowest] = state.lowest;
   limitWindow();
   paintWindow();
+  fillMenu(page.mode, Array.from(modes[0].matchAll(/^300-(.*)/gm), match => match[1]));
   [page.mode.value] = state.mode;
   const [cut] = state.cut;
   page.cut.value = cut ? (cut - camera.distance + radius) / (2 * radius) : 0;
@@ -222,7 +223,6 @@ async function start() {
   }
   view = new View(names[0]);
   main.hidden = page.console.hidden = false;
-  fillMenu(page.mode);
   page.controls.open = matchMedia("(min-width: 50rem)").matches;
   page.save.href = view.address("PNG/5");
   await refresh();
