@@ -1,0 +1,101 @@
+#!/usr/bin/env python3
+"""Scans that were only loaded show what is in them: as a body, and in slices that lie as people expect."""
+
+import re
+import struct
+import sys
+import tempfile
+import zlib
+
+from volumes import value
+from zemtal_server import Server, check
+
+
+def nifti(size, grey):
+    """A file with a voxel of 1 mm for each grey(x, y, z), x to the right, y to the front, z up."""
+    header = bytearray(352)
+    struct.pack_into("<i", header, 0, 348)
+    struct.pack_into("<8h", header, 40, 3, size, size, size, 1, 1, 1, 1)
+    struct.pack_into("<2h", header, 70, 4, 16)
+    struct.pack_into("<8f", header, 76, 1, 1, 1, 1, 0, 0, 0, 0)
+    struct.pack_into("<2f", header, 108, 352, 1)
+    header[123] = 2  # mm
+    struct.pack_into("<h", header, 254, 1)
+    struct.pack_into("<12f", header, 280, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0)
+    header[344:348] = b"n+1\0"
+    voxels = [grey(x, y, z) for z in range(size) for y in range(size) for x in range(size)]
+    return bytes(header) + struct.pack(f"<{len(voxels)}h", *voxels)
+
+
+def rows(png):
+    """The bytes of a picture that was sent without filters."""
+    at, pixels = 8, b""
+    while at < len(png):
+        length, kind = struct.unpack(">I4s", png[at:at + 8])
+        content = png[at + 8:at + 8 + length]
+        if kind == b"IHDR":
+            width, height = struct.unpack(">II", content[:8])
+        elif kind == b"IDAT":
+            pixels += content
+        at += length + 12
+    pixels = zlib.decompress(pixels)
+    return [pixels[y * (3 * width + 1) + 1:(y + 1) * (3 * width + 1)] for y in range(height)]
+
+
+def brightness(picture, x, y):
+    """Around a place, as shares of the width and the height."""
+    row, column = int(y * len(picture)), int(x * len(picture[0]) / 3)
+    return sum(picture[row][3 * column:3 * column + 3]) // 3
+
+
+# A ball of flesh with a bone in front, above and to the patient's right, and labels in its place.
+def ct(x, y, z):
+    inside = (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 225
+    bone = (x - 26) ** 2 + (y - 26) ** 2 + (z - 26) ** 2 < 16
+    return 1000 if bone else 40 if inside else -1000
+
+
+def labels(x, y, z):
+    return {1000: 7, 40: 3, -1000: 0}[ct(x, y, z)]
+
+
+def main():
+    with Server(sys.argv[1]) as server, tempfile.TemporaryDirectory() as folder:
+        line = server.line()
+        session = re.match("300 ([0-9a-f]{32}) ", line.reply("SESSION_SHOW"))[1]
+        owner = {"Cookie": f"session{server.port:05d}={session}"}
+        line.command("CECHO ${$root.view.Main.size.x = 200, $root.view.Main.size.y = 200, $root.view.Main.viewflags |= 2}")
+
+        def show(kind):
+            check(line.command(f"! generic/view/present {kind}")[0].startswith("303 "), kind)
+            line.command("CECHO ${$root.view.Main.changed |= 0x408}")
+            status, _, picture = server.request("GET", "/View/PNG/0/ByPos/Main/0/0/0", headers=owner)
+            check(status == 200, f"{kind}: {status}")
+            return rows(picture)
+
+        for name, grey in (("ct", ct), ("labels", labels)):
+            path = f"{folder}/{name}.nii"
+            with open(path, "wb") as file:
+                file.write(nifti(40, grey))
+            line.command(f"LOAD {path}")
+            body = show("3d")
+            check(brightness(body, 0.5, 0.5) > 30 > brightness(body, 0.02, 0.02), f"{name}: a body on black")
+            # The bone lies on the left side of pictures that look at the patient, and above the middle.
+            places = {"axial": (0.33, 0.33), "coronal": (0.33, 0.33), "sagittal": (0.33, 0.33)}
+            for kind, place in places.items():
+                slice_through = show(kind)
+                check(brightness(slice_through, 0.5, 0.5) > 30, f"{name}, {kind}: the middle")
+                check(brightness(slice_through, 0.02, 0.02) < 30, f"{name}, {kind}: the background")
+                direction = {"axial": "z", "coronal": "y", "sagittal": "x"}[kind]
+                # On to the slice with the bone.
+                world = {"x": -26, "y": -26, "z": 26}[direction]
+                line.command(f"CECHO ${{$root.view.Main.cam.pos.{direction} = {world}.0}}")
+                line.command("CECHO ${$root.view.Main.changed |= 0x408}")
+                picture = rows(server.request("GET", "/View/PNG/0/ByPos/Main/0/0/0", headers=owner)[2])
+                flesh, bone = brightness(picture, 0.5, 0.55), brightness(picture, *place)
+                check(abs(bone - flesh) > 20, f"{name}, {kind}: bone {bone}, flesh {flesh}")
+            check(value(line, "$root.view.Main.camgeometry") == "4", "slices have a camera of their own")
+
+
+if __name__ == "__main__":
+    main()
