@@ -87,6 +87,11 @@ void waitbarUpdate2(int worker, int done, int mark1, int mark2, int total) {
   slots[worker].add(done, mark1, mark2, total);
 }
 
+bool abort_wanted() {
+  poll_abort_key();
+  return operation_aborted();
+}
+
 void waitbarAbort() {
   const std::lock_guard guard(title_lock);
   zt_strncpy(operation_title, "ABORTED", sizeof operation_title);

@@ -54,6 +54,8 @@ bool waitbar_state_tagged(const char* tag, waitbar_progress* progress, char* tit
 inline bool operation_aborted() {
   return std::atomic_ref(global_state.escape).load(std::memory_order_relaxed);
 }
+// The same, but looks for the key first. waitbarUpdate() does so, too: this is for long stretches in between.
+ZT_API bool abort_wanted();
 inline void forget_abort() { std::atomic_ref(global_state.escape).store(0, std::memory_order_relaxed); }
 
 // Runs body(z) for every slice on the workers, with a progress bar, and adds up what it returns. The abort

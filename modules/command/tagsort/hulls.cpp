@@ -191,7 +191,7 @@ int mod_command_tagsort_markcc_hull(cmdentry* row, cmd_context* context, char* a
     parallel_bands(rows, 1, [&](int64_t first, int64_t, int worker) {
       const int y = static_cast<int>(first % block.height), z = static_cast<int>(first / block.height);
       for (int x = 0; x < block.width; ++x) {
-        if (seeds.has(x, y, z) && !operation_aborted()) search.search_around({x, y, z});
+        if (seeds.has(x, y, z) && !abort_wanted()) search.search_around({x, y, z});
       }
       waitbarUpdate(worker, 1, 0);
     });
@@ -268,7 +268,7 @@ template <class Draw>
 void join_nearest(const voxel_mask& borders, int slice, int other, const Draw& draw) {
   const int height = borders.height, words = static_cast<int>(borders.words);
   const auto join = [&](int u, int v) {
-    if (operation_aborted()) return;
+    if (abort_wanted()) return;
     int64_t least = INT64_MAX;
     int best_u = 0, best_v = 0;
     const auto look = [&](int row) {
@@ -378,7 +378,7 @@ class slice_profile {
   template <class Draw>
   void join(const slice_profile& other, double tolerance, const Draw& draw) const {
     for (const point& each : points_) {
-      if (operation_aborted()) return;
+      if (abort_wanted()) return;
       const double angle = other.matching(*this, each.angle);
       const double from = angle - tolerance, to = angle + tolerance;
       const auto draw_between = [&](double low, double high) {
