@@ -1,5 +1,6 @@
 """Files of DICOM series, named on the command line, become volumes: right values, places and order."""
 
+import os
 import pathlib
 import random
 import struct
@@ -225,6 +226,19 @@ def test_turned(folder):
         line.command(f"LOAD -R {folder}/a.3d32")
         again = placement(line, "c.nii")
         check(all(abs(a - b) < 0.01 for a, b in zip(before, again)), f"{before} {again}")
+
+
+def test_promises(folder):
+    """A short file that claims a huge picture is refused, and costs no memory."""
+    dicom.write(folder / "huge", [0], 16388, 12035, "1")
+    for options in ([], ["-f"]):
+        converter = subprocess.Popen([pathlib.Path(program).parent / "mirel_dicom_to_P5", *options],
+                                     stdin=open(folder / "huge", "rb"), stdout=subprocess.DEVNULL,
+                                     stderr=subprocess.DEVNULL)
+        _, status, used = os.wait4(converter.pid, 0)
+        converter.returncode = os.waitstatus_to_exitcode(status)
+        check(options or converter.returncode != 0, "it must be refused")
+        check(used.ru_maxrss < 400_000, f"{options}: {used.ru_maxrss >> 10} MB")
 
 
 def test_differing_scales(folder):

@@ -129,6 +129,45 @@ def no_descriptors_left(server):
     resource.prlimit(pid, resource.RLIMIT_NOFILE, limits)
 
 
+def lost_clients(server):
+    """The system asks after clients that fall silent, since some vanish without a word."""
+    line = server.line()
+    client = line.socket.getsockname()[1]
+    ends = [f"{server.port:04X}", f"{client:04X}"]
+
+    def timer():
+        for connection in open("/proc/net/tcp", encoding="ascii").readlines()[1:]:
+            fields = connection.split()
+            if [address.split(":")[1] for address in fields[1:3]] == ends:
+                return fields[5].split(":")[0]
+        raise AssertionError("the connection is not listed")
+
+    wait_until(lambda: timer() == "02", "no keepalive timer")
+
+
+def no_memory_left(server):
+    """Who comes while memory is short is let go, or waits; the program lives on."""
+    pid = server.process.pid
+    status = open(f"/proc/{pid}/status", encoding="ascii").read()
+    size = int(status.partition("VmSize:")[2].split()[0]) << 10
+    if size > 1 << 40:
+        return  # sanitizers take all addresses, and end a program that gets no more
+    line = server.line()
+    limits = resource.prlimit(pid, resource.RLIMIT_AS)
+    resource.prlimit(pid, resource.RLIMIT_AS, (size, limits[1]))
+    unlucky = [connect(server) for _ in range(40)]
+    for connection in unlucky:
+        try:
+            connection.sendall(b"GET /NULL HTTP/1.1\r\n\r\n")
+        except OSError:
+            pass
+    check(line.reply("CECHO a") == "303 O.K. a\n", "who is in must be served")
+    resource.prlimit(pid, resource.RLIMIT_AS, limits)
+    for connection in unlucky:
+        connection.close()
+    check(server.line().reply("CECHO a") == "303 O.K. a\n", "the server must live")
+
+
 def two_clients(server):
     """Each gets its own replies, in order."""
     wrong = []
@@ -152,7 +191,7 @@ def two_clients(server):
 def main():
     with Server(sys.argv[1]) as server:
         for test in (logins, everything_in_one_packet, long_lines, quit_closes, thousand_connections,
-                     no_descriptors_left, two_clients, unread_replies):
+                     no_descriptors_left, no_memory_left, lost_clients, two_clients, unread_replies):
             test(server)
         idle = server.line()  # must not keep the server from ending
     check(idle.rest() == "", "the end of the server ends its connections")

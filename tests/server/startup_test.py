@@ -63,6 +63,21 @@ def test_exit_codes(directory):
     check(code == 1 and "Bind failed" in output, f"port taken: {code} {output}")
 
 
+def test_closed_standard_files(directory):
+    """What is written to them must not end up in a file that gets their number."""
+    line = f"exec {program} -q -H 127.0.0.1 -P {free_port()} -b 'SPAWNPROCESS ls -l /proc/$PPID/fd >open' <&- >&- 2>&-"
+    path = os.path.join(directory, ".mirel/share/macros/zemtal/default/startup")
+    os.makedirs(os.path.dirname(path), exist_ok=True)
+    with open(path, "w", encoding="latin-1") as macro:
+        macro.write("QUITPROGRAM 0\n")
+    subprocess.run(["sh", "-c", line], cwd=directory, env={"PATH": os.environ["PATH"], "HOME": directory},
+                   timeout=TIMEOUT, check=True)
+    os.remove(path)
+    with open(os.path.join(directory, "open"), encoding="latin-1") as listing:
+        text = listing.read()
+    check(all(f" {number} -> /dev/null\n" in text for number in range(3)), text)
+
+
 def test_working_directory(directory):
     """It may hold anybody's data: no scripts and no secrets."""
     script = os.path.join(directory, "macros/zemtal/default/startup")
@@ -131,5 +146,6 @@ with tempfile.TemporaryDirectory() as folder:
     test_log_options(folder)
     test_exit_codes(folder)
     test_greeting(folder)
+    test_closed_standard_files(folder)
     test_working_directory(folder)
     test_personality_scripts(folder)
