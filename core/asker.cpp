@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <csignal>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -59,8 +60,12 @@ class watchman {
 
  private:
   void wake() {
-    if (!started_) std::thread(&watchman::watch, this).detach();
-    started_ = true;
+    try {
+      if (!started_) std::thread(&watchman::watch, this).detach();
+      started_ = true;
+    } catch (const std::system_error&) {
+      return;  // no thread to be had now: the next client tries again
+    }
     if (std::exchange(asleep_, false)) woken_.notify_one();
   }
 
