@@ -10,6 +10,7 @@
 #include "gui/input_events.h"
 #include "gui/widgets/anchor.h"
 #include "gui/widgets/control.h"
+#include "gui/widgets/view_widgets.h"
 #include "language/command.h"
 #include "language/input_vars.h"
 #include "platform/ggiwmh.h"
@@ -238,6 +239,7 @@ int window_update_vumeters(const char* name, int level) {
 
 int window_all_redraw_widgets() {
   announce_windows();
+  view_widgets_take_pictures();
   int count = 0;
   for_all([&](window* each) {
     run_handlers(&each->bindings.event, EVENT_PRERENDER, each->name);

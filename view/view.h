@@ -14,6 +14,7 @@
 #include "volume/attachments.h"
 #include "volume/index_vector.h"
 
+class ggi_widget;
 struct font;
 struct var_scope;
 struct window;
@@ -102,8 +103,8 @@ struct view {
   char InstanceOID[65] = "";
   char FrameOfReference[65] = "";  // empty: that of the volume shown
   uint32_t tiles[32] = {};
-  void* widget = nullptr;     // the widget that shows the view
-  int32_t CH_RENDERLIST = 1;  // counts changes of the renderer list
+  ggi_widget* widget = nullptr;  // that shows the view
+  int32_t CH_RENDERLIST = 1;     // counts changes of the renderer list
   int32_t mosaic_x = 1, mosaic_y = 1, mosaic_dx = 0, mosaic_dy = 0;
   ef_vector mosaic_delta;
 };

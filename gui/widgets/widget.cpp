@@ -16,6 +16,7 @@ struct posted_callback {
   ggi_widget* widget;
   widget_cbtype reason;
   std::optional<widget_event> event;
+  std::function<void()> action;  // instead of the callback
 };
 
 namespace {
@@ -157,7 +158,12 @@ void ggi_widget::ask_layout() {
 
 void ggi_widget::fire(widget_cbtype reason, const widget_event* event) {
   if (!callback) return;
-  posted.push_back({this, reason, event ? std::optional(*event) : std::nullopt});
+  posted.push_back({this, reason, event ? std::optional(*event) : std::nullopt, {}});
+  wake_event_loop();
+}
+
+void ggi_widget::later(std::function<void()> action) {
+  posted.push_back({this, {}, {}, std::move(action)});
   wake_event_loop();
 }
 
@@ -348,6 +354,10 @@ int widgets_run_callbacks() {
     posted.pop_front();
     command_was_ran = 1;
     ++count;
+    if (next.action) {
+      next.action();
+      continue;
+    }
     const widget_callback callback = next.widget->callback;  // which may give the widget another one
     if (callback) callback(*next.widget, next.reason, next.event ? &*next.event : nullptr);
   }

@@ -211,17 +211,19 @@ class ZT_API_CLASS ggi_widget {
   bool focused() const;
   bool has_focus_inside() const;  // or on itself
   bool hovered() const { return hovered_; }
-  bool enabled() const;                          // with all above it
-  bool contains(const ggi_widget* other) const;  // or is it
-  uint32_t stamp() const { return stamp_; }      // of its last painting
+  bool enabled() const;                             // with all above it
+  bool contains(const ggi_widget* other) const;     // or is it
+  varentry* variable() const { return variable_; }  // $root.widget.<name>, or null
+  uint32_t stamp() const { return stamp_; }         // of its last painting
 
   // ---- What a type does ----
   void changed() { changed(area_); }      // is painted in the next frame
   void changed(const widget_area& part);  // that part
   void ask_layout();                      // its size may have changed: all is measured and placed
   void fire(widget_cbtype reason, const widget_event* event = nullptr);  // runs the callback, later
-  void place(const widget_area& where);                                  // for arrange() of its parent
-  void place_in_cell(const widget_area& cell);                           // by its stretch flags
+  void later(std::function<void()> action);     // when no widget is at work, unless it has ended by then
+  void place(const widget_area& where);         // for arrange() of its parent
+  void place_in_cell(const widget_area& cell);  // by its stretch flags
   bool offer_to_children(const widget_event& what);
   void set_flag(uint32_t flag, bool on);
   var_hooks on_assignment();  // for the fields that publish() adds

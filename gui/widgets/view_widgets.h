@@ -1,0 +1,13 @@
+// Widgets that show views.
+#pragma once
+
+#include "core/export.h"
+
+class ggi_widget;
+struct view;
+
+// A view is shown by one widget: the last that was made for it.
+ZT_API ggi_widget* ggiWidgetCreateViewWidget(view* shown);
+
+// Takes over what the last frame changed; before the pass of the windows.
+void view_widgets_take_pictures();
