@@ -7,6 +7,7 @@
 struct main_thread_calls {
   void (*wake)() = nullptr;
   void (*read_abort_keys)() = nullptr;
+  void (*draw_progress)() = nullptr;  // called by whatever thread holds the command lock
 };
 extern main_thread_calls main_thread;
 

@@ -4,7 +4,9 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <utility>
 
+#include "core/lock.h"
 #include "core/main_thread.h"
 #include "core/paths.h"
 #include "core/timer.h"
@@ -65,11 +67,27 @@ void poll_abort_key() {
   inputCheckEscapesTS();
 }
 
+// Drawing takes less than a quarter of the time. The thread whose command runs works on a slab itself, so it
+// comes by; nobody else draws. What is over soon shows nothing.
+constexpr double draw_interval = 0.2;
+double next_drawing = 0;  // under the command lock, as the next
+bool has_drawn = false;
+
+void draw_progress(bool at_once) {
+  if (!main_thread.draw_progress || !command_lock().held_by_this_thread()) return;
+  const double now = timerSecsSinceStart();
+  if (!at_once && now < next_drawing) return;
+  main_thread.draw_progress();
+  has_drawn = true;
+  next_drawing = now + draw_interval + 4 * (timerSecsSinceStart() - now);
+}
+
 }  // namespace
 
 void waitbarInit(const char* title, int total) {
   for (slot& each : slots) each.clear();
   operation_total = total;
+  if (command_lock().held_by_this_thread()) next_drawing = timerSecsSinceStart() + draw_interval;
   const std::lock_guard guard(title_lock);
   running = title != nullptr;
   zt_strncpy(operation_title, title ? title : "", sizeof operation_title);
@@ -85,6 +103,7 @@ void waitbarUpdate2(int worker, int done, int mark1, int mark2, int total) {
     return;
   }
   slots[worker].add(done, mark1, mark2, total);
+  draw_progress(false);
 }
 
 bool abort_wanted() {
@@ -98,8 +117,13 @@ void waitbarAbort() {
 }
 
 void waitbarExit() {
-  const std::lock_guard guard(title_lock);
-  running = false;
+  {
+    const std::lock_guard guard(title_lock);
+    running = false;
+  }
+  if (!command_lock().held_by_this_thread() || !std::exchange(has_drawn, false)) return;
+  draw_progress(true);
+  has_drawn = false;
 }
 
 bool waitbar_state(waitbar_progress* progress, char* title, int size) {
@@ -123,18 +147,27 @@ bool waitbar_state(waitbar_progress* progress, char* title, int size) {
 }
 
 void waitbarTextUpdate(const char* tag, const char* title) {
-  const std::lock_guard guard(title_lock);
-  tagged_bars[tag].title = title;
+  {
+    const std::lock_guard guard(title_lock);
+    tagged_bars[tag].title = title;
+  }
+  draw_progress(true);
 }
 
 void waitbarSetExtended(const char* tag, int done, int mark1, int mark2, int total) {
-  const std::lock_guard guard(title_lock);
-  tagged_bars[tag].progress = {done, mark1, mark2, total};
+  {
+    const std::lock_guard guard(title_lock);
+    tagged_bars[tag].progress = {done, mark1, mark2, total};
+  }
+  draw_progress(false);
 }
 
 void waitbarExitTagged(const char* tag) {
-  const std::lock_guard guard(title_lock);
-  tagged_bars.erase(tag);
+  {
+    const std::lock_guard guard(title_lock);
+    tagged_bars.erase(tag);
+  }
+  draw_progress(true);
 }
 
 bool waitbar_state_tagged(const char* tag, waitbar_progress* progress, char* title, int size) {

@@ -34,7 +34,6 @@ static bool read_argument(func_call& call, const char*, dialog_place& place) {
   if (place.parent && place.x < 0 && place.y >= 0) place.x = (place.parent->width - place.width) / 2;
   if (place.parent && place.y < 0 && place.x >= 0) place.y = (place.parent->height - place.height) / 2;
   if (place.x < 0 || place.y < 0) place.x = place.y = -1;
-  place.client = call.context;
   return true;
 }
 

@@ -8,6 +8,7 @@
 #include <memory>
 #include <utility>
 
+#include "core/asker.h"
 #include "core/bell.h"
 #include "core/global_state.h"
 #include "core/lock.h"
@@ -21,7 +22,6 @@
 #include "gui/window.h"
 #include "images/colorframe.h"
 #include "language/command.h"
-#include "language/connection.h"
 
 namespace {
 
@@ -98,26 +98,17 @@ widget_callback answers(const dialog_ptr& dialog, int with) {
   };
 }
 
-// The socket of the client who runs the command, which a script or an expression may hide.
-int socket_of(const cmd_context* context) {
-  for (; context; context = context->parent) {
-    if (context->reply && context->reply->has_thread) return context->reply->socket;
-  }
-  return -1;
-}
-
 // The one place where the program waits for a user's decision.
-int wait_for_answer(const dialog_ptr& dialog, const cmd_context* client) {
+int wait_for_answer(const dialog_ptr& dialog) {
   const auto waits = [&] { return !dialog->answer && global_state.quit == -1; };
   if (on_main_thread()) {
     while (waits()) acceptInputAndRedraw();
   } else {
-    constexpr int patience_ms = 1000;  // for a quit code that somebody set
-    const int socket = socket_of(client);
+    constexpr int look_after_client_ms = 200;
     bell_listener listener(&answered);
-    while (waits()) {
+    while (waits() && !nobody_waits()) {
       const command_lock_break others_run;
-      if (listener.wait(socket, patience_ms) == bell_listener::client_gone) break;
+      listener.wait(-1, look_after_client_ms);
     }
   }
   return dialog->answer ? dialog->answer : ANSWER_CANCEL;
@@ -228,7 +219,7 @@ int show(const dialog_ptr& dialog, ggi_widget* top, ggi_widget* focus, const dia
   }
   wake_event_loop();
   if (options.detached) return ANSWER_CANCEL;
-  const int result = wait_for_answer(dialog, where.client);
+  const int result = wait_for_answer(dialog);
   if (dialog->top) read(result);
   return result;
 }

@@ -16,14 +16,12 @@
 
 #include "gui/widgets/palette.h"
 
-struct cmd_context;
 struct window;
 
 struct dialog_place {
-  window* parent = nullptr;             // null: a window of its own
-  int x = -1, y = -1;                   // both -1: in the middle
-  int width = 0, height = 0;            // below 1: as large as it likes; never too small to be read
-  const cmd_context* client = nullptr;  // on whose behalf
+  window* parent = nullptr;   // null: a window of its own
+  int x = -1, y = -1;         // both -1: in the middle
+  int width = 0, height = 0;  // below 1: as large as it likes; never too small to be read
 };
 
 struct dialog_options {

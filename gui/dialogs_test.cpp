@@ -10,13 +10,13 @@
 #include <initializer_list>
 #include <thread>
 
+#include "core/asker.h"
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/main_thread.h"
 #include "core/timer.h"
 #include "gui/widgets/widget_testing.h"
 #include "language/command.h"
-#include "language/connection.h"
 
 namespace {
 
@@ -144,14 +144,10 @@ TEST_CASE("dialogs of clients and of the main thread at once") {
   clients.reserve(count);
   for (int i = 0; i < count; ++i) {
     clients.emplace_back([&, i] {
-      tcp_connection connection;
-      connection.has_thread = true;
-      connection.socket = i == 0 ? ends[0] : -1;
+      std::optional<asker> client;
+      if (i == 0) client.emplace(ends[0]);
       const command_guard mine(command_lock());
-      cmd_context context;
-      context.reply = &connection;
       dialog_place where;
-      where.client = &context;
       where.parent = i % 2 ? window_find_by_name("test") : nullptr;
       confirmed +=
           widget_check_confirm(where, i ? "Well?" : "Nobody answers this", i ? "ask" : "hung up", nullptr);

@@ -167,7 +167,7 @@ void wake() {
 }
 
 [[gnu::constructor]] void answer_for_main_thread() {
-  main_thread = {wake, [] { input_collect(true); }};
+  main_thread = {wake, [] { input_collect(true); }, window_draw_progress};
 }
 
 }  // namespace

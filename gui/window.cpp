@@ -114,6 +114,9 @@ int window_destroy(window* which) {
   if (*link) *link = which->next;
   if (curwindow == which) curwindow = windowroot;
   if (input_mousestate.within == which) input_mousestate.within = nullptr;
+  for (window* each = windowroot; each; each = each->next) {
+    if (each->orient_ref == which) each->orient_ref = nullptr;
+  }
   for (view* each = viewroot; each; each = each->next) {
     if (each->window == which) each->window = nullptr;
   }
@@ -248,6 +251,17 @@ int window_all_redraw_widgets() {
     run_handlers(&each->bindings.event, EVENT_POSTRENDER, each->name);
   });
   return count;
+}
+
+static void paint_progress(window* which, ggi_widget* tree) {
+  if (tree->shows_progress()) which->root->paint_at_once(tree);
+  for (ggi_widget* each : tree->children()) paint_progress(which, each);
+}
+
+void window_draw_progress() {
+  for (window* each = windowroot; each; each = each->next) {
+    if (each->root) paint_progress(each, each->root);
+  }
 }
 
 int window_redraw_wanted() {

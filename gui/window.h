@@ -32,6 +32,8 @@ struct window {
   uint32_t version = 0;                             // stamp of the last change of the picture
   uint32_t flags = 0;
   widget_anchor* root = nullptr;  // of its widgets; made on first need
+  uint32_t orient = 0;            // beside which other window it is placed, and how: window_placement.h
+  window* orient_ref = nullptr;
   binding_lists bindings;
 };
 
@@ -75,6 +77,8 @@ ZT_API int window_update_vumeters(const char* name, int level);
 // The part of the frame that belongs to the windows: their handlers and, in between, the widgets that
 // changed. In how many windows something was painted.
 ZT_API int window_all_redraw_widgets();
+// Paints the progress bars while a command runs, in whatever thread holds the command lock.
+void window_draw_progress();
 ZT_API int window_redraw_wanted();  // nonzero when widgets wait for a frame
 
 // What others want to know; each is set by one of them.

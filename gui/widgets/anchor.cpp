@@ -146,6 +146,8 @@ std::vector<painted_part> widget_anchor::redraw() {
 }
 
 void widget_anchor::paint_at_once(ggi_widget* widget) {
+  if (painting_ || must_layout_) return;
+  next_stamp_ = eversion_current++;
   painting_ = true;
   const widget_area& part = widget->area();
   paint_tree(this, part);

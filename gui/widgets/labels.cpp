@@ -225,6 +225,11 @@ class text_line : public ggi_widget {
 
   bool event(const widget_event& what) override {
     ggi_visual* const screen = visual();
+    if (what.type() == evLibrary && what.event.library.code == GII_SELECTION_LOST) {
+      editor_.unselect();
+      changed();
+      return false;
+    }
     if (what.pressed() == 1 || (selecting_ && what.moves())) {
       selecting_ = true;
       editor_.point_at(index_at(what.pointer.x), !what.pressed() || what.shift());

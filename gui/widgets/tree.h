@@ -7,6 +7,7 @@ class widget_tree {
  public:
   static void attach(ggi_widget* parent, int position, ggi_widget* child);
   static void detach(ggi_widget* child);
+  static void restack(ggi_widget* child, int depth);
   static void end(ggi_widget* widget);  // which has no parent
   static void release();                // those that ended while they were held
   static void show(ggi_widget* widget, varentry* variable);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <deque>
+#include <iterator>
 #include <optional>
 #include <utility>
 
@@ -47,6 +48,13 @@ void widget_tree::detach(ggi_widget* child) {
   child->parent_->ask_layout();
   std::erase(child->parent_->children_, child);
   child->parent_ = nullptr;
+}
+
+void widget_tree::restack(ggi_widget* child, int depth) {
+  auto& list = child->parent_->children_;
+  std::erase(list, child);
+  list.insert(list.end() - std::clamp<std::ptrdiff_t>(depth, 0, std::ssize(list)), child);
+  child->changed();
 }
 
 void widget_tree::end(ggi_widget* widget) {
@@ -257,6 +265,12 @@ int ggiWidgetLinkChild(ggi_widget* parent, int position, ggi_widget* child) {
 int ggiWidgetUnlinkChild(ggi_widget* child) {
   if (!child->parent()) return 1;
   widget_tree::detach(child);
+  return 0;
+}
+
+int ggiWidgetRestack(ggi_widget* child, int depth) {
+  if (!child->parent()) return 1;
+  widget_tree::restack(child, depth);
   return 0;
 }
 

@@ -178,10 +178,11 @@ class ZT_API_CLASS ggi_widget {
   virtual void assigned() { ask_layout(); }                 // a script changed the value
   virtual bool covers(int x, int y) const {
     return area_.contains(x, y);
-  }                                                   // is a pointer there on the widget?
-  virtual void show_part(const widget_area& part) {}  // of something below it: scrolls there
-  virtual bool opaque() const { return false; }       // paints every pixel of its area
-  virtual bool layered() const { return false; }      // only the topmost child under the pointer is asked
+  }                                                      // is a pointer there on the widget?
+  virtual void show_part(const widget_area& part) {}     // of something below it: scrolls there
+  virtual bool opaque() const { return false; }          // paints every pixel of its area
+  virtual bool layered() const { return false; }         // only the topmost child under the pointer is asked
+  virtual bool shows_progress() const { return false; }  // is painted while a command runs, too
   virtual widget_anchor* as_anchor() { return nullptr; }
 
   // ---- What whoever makes it may set before it is shown; ask_layout() afterwards ----
@@ -250,8 +251,9 @@ class ZT_API_CLASS ggi_widget {
 
 // The parent owns the child from now on. Position -1 appends. 1 when it takes no more.
 ZT_API int ggiWidgetLinkChild(ggi_widget* parent, int position, ggi_widget* child);
-ZT_API int ggiWidgetUnlinkChild(ggi_widget* child);  // the caller owns it again; 1 without a parent
-ZT_API void ggiWidgetDestroy(ggi_widget* widget);    // with all below; null is fine
+ZT_API int ggiWidgetUnlinkChild(ggi_widget* child);         // the caller owns it again; 1 without a parent
+ZT_API int ggiWidgetRestack(ggi_widget* child, int depth);  // among its parent's; 0 is on top
+ZT_API void ggiWidgetDestroy(ggi_widget* widget);           // with all below; null is fine
 ZT_API ggi_widget* ggiWidgetFindByName(ggi_widget* tree, const char* name);
 
 enum widget_control_mode { CONTROL_SELF = 0, CONTROL_TREE = 1, CONTROL_FIRST = 2 };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string>
 
+#include "core/lock.h"
+#include "core/waitbar.h"
 #include "gui/widgets/stock.h"
 #include "gui/widgets/widget_testing.h"
 
@@ -145,6 +147,24 @@ TEST_CASE("a text that wraps gets the height for its width") {
   const font* const letters = widget_font();
   if (letters) CHECK(below->area().y >= 3 * letters->glyphs.yspacing);
   CHECK(!shown.redraw());
+}
+
+TEST_CASE("progress is painted while a command runs") {
+  struct progress_bar : dose_bar {
+    bool shows_progress() const override { return true; }
+  };
+  const command_guard lock(command_lock());
+  const test_window shown;
+  auto* const bar = shown.add(new progress_bar, {10, 10, 50, 10});
+  auto* const other = shown.add(new dose_bar, {10, 40, 50, 10});
+  const int before = bar->painted, others = other->painted;
+  waitbarInit("Filter", 100);
+  waitbarUpdate(0, 1, 0);
+  CHECK(bar->painted == before);
+  while (bar->painted == before) waitbarUpdate(0, 1, 0);
+  waitbarExit();
+  CHECK(bar->painted == before + 2);  // and once more when it is over
+  CHECK(other->painted == others);
 }
 
 TEST_CASE("scripts read and set the value of a widget") {
