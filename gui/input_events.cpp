@@ -143,6 +143,13 @@ void pass_clipboard_key(const gii_event& event, widget_anchor* root) {
   ggiWidgetSendControl(root, CONTROL_FIRST, "CLIPBOARD", &request);
 }
 
+void log_clipboard(uint32_t code) {
+  static const char* const texts[] = {"Clipboard: no longer owner\n", "Clipboard: changed\n",
+                                      "Selection: no longer owner\n", "Selection: changed\n"};
+  if (code < GII_CLIPBOARD_LOST || code > GII_SELECTION_CHANGED) return;
+  debug_printf(log_system, LOG_SEV_JUNK, "%s", texts[code - GII_CLIPBOARD_LOST]);
+}
+
 // Keys and the pointer concern one window, all else everybody's widgets. True when one took it.
 bool offer_to_widgets(const queued_event& queued, const window* from) {
   const widget_hold hold;
@@ -312,6 +319,7 @@ int input_process(const queued_event& queued) {
     return 0;
   }
   if (event.any.type == evLibrary && event.library.code == GII_CLOSE_REQUEST) return request_close(from);
+  if (event.any.type == evLibrary) log_clipboard(event.library.code);
   command_was_ran = 0;
   const bool taken = offer_to_widgets({event, queued.session}, from);
   return taken || command_was_ran;

@@ -18,6 +18,7 @@
 #include "language/vars.h"
 #include "net/server.h"
 #include "view/clut.h"
+#include "view/render.h"
 #include "view/view.h"
 
 static std::unique_ptr<cmd_context> render_context;
@@ -273,6 +274,10 @@ void view_vars_set_rendercontext(const view* where) {
   point_render_link("view", where ? root_member("view", where->name) : nullptr);
   point_render_link("renderer", shown);
   point_render_link("vol", volume);
+}
+
+[[gnu::constructor]] static void show_views_to_overlays() {
+  view_bind_render_context = view_vars_set_rendercontext;
 }
 
 uint32_t view_vars_expand_in_rendercontext(const char* text, char* buffer, int size) {

@@ -191,6 +191,16 @@ void view_render_view(view* where) {
 
 // ---- All views ----
 
+void (*view_draw_widgets)(view* where) = nullptr;
+void (*view_bind_render_context)(const view* where) = nullptr;
+
+static void draw_widgets_over(view* where) {
+  if (!where->widget || !view_draw_widgets) return;
+  if (view_bind_render_context) view_bind_render_context(where);
+  view_draw_widgets(where);
+  if (view_bind_render_context) view_bind_render_context(nullptr);
+}
+
 // The last change of scene objects, which are drawn while layers are merged, that views show.
 static uint32_t scene_shown;
 
@@ -214,6 +224,7 @@ int view_render_all() {
   for (view* const where : all_views()) {
     if (!view_exists(where) || !(where->changed & VIEW_MERGE)) continue;
     view_merge_renderers(where);
+    draw_widgets_over(where);
     where->changed &= ~VIEW_MERGE;
   }
   keep_frametime(timerSecsSinceStart() - start, &global_state.frametime, &global_state.lastframetime);

@@ -12,10 +12,12 @@
 #include "core/parallel.h"
 #include "gui/input_bindings.h"
 #include "gui/widgets/anchor.h"
+#include "gui/widgets/control.h"
 #include "gui/widgets/view_widgets.h"
 #include "gui/window.h"
 #include "language/command.h"
 #include "language/sync.h"
+#include "view/render.h"
 #include "view/view.h"
 
 namespace {
@@ -266,6 +268,13 @@ bool view_widget::event(const widget_event& what) {
   }
   if (!what.key() || !has_focus_inside()) return false;
   return keys_do_actions(where, &what.event.key, in_view(what), what.session) != 0;
+}
+
+[[gnu::constructor]] void draw_overlays_of_views() {
+  view_draw_widgets = [](view* where) {
+    control_overlay message = {where, nullptr};
+    ggiWidgetSendControl(where->widget, CONTROL_TREE, "X-OverlayRedraw", &message);
+  };
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include <string>
 #include <vector>
 
+#include "gui/widgets/control.h"
 #include "gui/widgets/stock.h"
 #include "gui/widgets/view_widgets.h"
 #include "gui/widgets/widget_testing.h"
@@ -78,6 +79,25 @@ TEST_CASE("a view widget paints the blocks that changed") {
   ggiWidgetDestroy(dialog);
   shown.frame();
   CHECK(shown.window.pixel(40, 50) == 0xff2030);
+}
+
+TEST_CASE("overlays draw into the merged picture") {
+  struct overlay : ggi_widget {
+    overlay() : ggi_widget("Overlay") {}
+    bool control(std::string_view message, void* record) override {
+      if (message != "X-OverlayRedraw") return false;
+      const view& where = *static_cast<control_overlay*>(record)->view;
+      picture<rpix>(where.fields, "RB right")(5, 5) = {0xff00, 0xff00, 0xff00, 0xffff, 0};
+      return true;
+    }
+  };
+  shown_view shown;
+  ggiWidgetLinkChild(shown.widget, -1, new overlay);
+  shown.where.changed |= VIEW_MERGE;
+  view_render_all();
+  view_copy_redraw_to_widgets();
+  CHECK(shown.frame());
+  CHECK(shown.window.pixel(15, 25) == 0xffffff);
 }
 
 TEST_CASE("stereo pictures") {
