@@ -1,4 +1,5 @@
-"""A dialog that a client opens is shown while commands go on; it ends with the client, or with the program."""
+"""A dialog that a client opens is shown while commands go on, and is answered by a key. It ends with the
+client, or with the program."""
 
 import re
 import sys
@@ -22,6 +23,11 @@ with Server(sys.argv[1]) as server:
     ask(asking)
     wait_until(is_shown, "the dialog does not open")
     check(line.command("CECHO ${1+1}") == ["303 O.K. 2"], "others have to wait")
+    line.command('EVENT_INJECT -w "Confirmation request" KCLICK 13')
+    check(asking.read_until("\n") == "303 O.K. 1", "Enter does not say yes")
+
+    ask(asking)
+    wait_until(is_shown, "the dialog does not open again")
     asking.socket.close()
     wait_until(lambda: not is_shown(), "the dialog outlives its client")
 
