@@ -207,7 +207,10 @@ bool widget_anchor::tab(bool backwards) {
 }
 
 bool widget_anchor::press_hotkey(const widget_event& what) {
-  ggi_widget* const found = what.key() ? find_hotkey(this, what.key()) : nullptr;
+  const auto modal =
+      std::ranges::find_if(children(), [](ggi_widget* each) { return each->flags & WIDGET_MODAL; });
+  ggi_widget* const scope = modal == children().end() ? this : *modal;
+  ggi_widget* const found = what.key() ? find_hotkey(scope, what.key()) : nullptr;
   if (!found) return false;
   if (found->flags & WIDGET_FOCUSABLE) move_focus(found);
   found->hotkey_pressed(what);

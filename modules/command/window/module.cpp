@@ -1,0 +1,72 @@
+// Windows of the program: scripts build their consoles in them.
+#include "language/module.h"
+#include "commands/command_call.h"
+#include "commands/object_references.h"
+#include "gui/window.h"
+#include "gui/window_placement.h"
+
+ZT_MODULE(command, window);
+
+namespace {
+
+constexpr size_t longest_name = 31;
+
+int window_add(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name width height [x y])");
+  const std::string name = call.word(longest_name, "name");
+  const int width = call.int_in(1, ggi_largest_size, "width=1..16384");
+  const int height = call.int_in(1, ggi_largest_size, "height=1..16384");
+  const int x = call.int_in(-ggi_largest_size, ggi_largest_size, "x=-16384..16384", window_unplaced);
+  const int y = call.int_in(-ggi_largest_size, ggi_largest_size, "y=-16384..16384", window_unplaced);
+  if (call.answered()) return 0;
+  if (window_find_by_name(name.c_str())) return call.fail("There is a window of that name.");
+  window* const made = window_allocate(name.c_str());
+  if (window_create_visual(made) != 0) {
+    window_free(made);
+    return call.fail("The window cannot be opened.");
+  }
+  window_resize(made, width, height);
+  if (x != window_unplaced && y != window_unplaced) window_move(made, x, y);
+  window_set_current(made);
+  return call.ok();
+}
+
+int window_del(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(window)");
+  window* which = nullptr;
+  call.read("window", parse_getwindow, &which);
+  if (call.answered()) return 0;
+  if (!which) return call.invalid("window");
+  window_destroy(which);
+  return call.ok();
+}
+
+int window_place(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(window reference side [edges])");
+  window *which = nullptr, *reference = nullptr;
+  call.read("window", parse_getwindow, &which);
+  call.read("reference", parse_getwindow, &reference);
+  const std::string side = call.word(6, "side=NSWEAB");
+  const int orient = window_relorient_parse_pos_string(side.c_str());
+  if (!call.answered() && orient < 0) call.invalid("side=NSWEAB");
+  const std::string edges = call.rest() ? call.word(5, "edges=NSWE-") : "";
+  const int alignment = window_relorient_parse_align_string(edges.c_str());
+  if (!call.answered() && alignment < 0) call.invalid("edges=NSWE-");
+  if (call.answered()) return 0;
+  if (!which || !reference || which == reference) return call.fail("A window is placed beside another one.");
+  which->orient = static_cast<uint32_t>(orient | alignment);
+  which->orient_ref = reference;
+  window_reorient(reference);
+  return call.ok();
+}
+
+cmdentry commands[] = {
+    {"WINDOW_ADD", "Open a window (name width height [x y])", window_add},
+    {"WINDOW_DEL", "Close a window (window)", window_del},
+    {"WINDOW_PLACE", "Keep a window beside another one (window reference side [edges])", window_place},
+    {},
+};
+
+}  // namespace
+
+ZT_COMMAND_MODULE(window, commands)
