@@ -254,7 +254,10 @@ int window_all_redraw_widgets() {
 }
 
 static void paint_progress(window* which, ggi_widget* tree) {
-  if (tree->shows_progress()) which->root->paint_at_once(tree);
+  if (tree->shows_progress() && which->root->paint_at_once(tree)) {
+    which->version = which->root->stamp();
+    if (window_watcher.painted) window_watcher.painted(which, tree->area(), false);
+  }
   for (ggi_widget* each : tree->children()) paint_progress(which, each);
 }
 

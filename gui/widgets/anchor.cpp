@@ -145,8 +145,8 @@ std::vector<painted_part> widget_anchor::redraw() {
   return parts;
 }
 
-void widget_anchor::paint_at_once(ggi_widget* widget) {
-  if (painting_ || must_layout_) return;
+bool widget_anchor::paint_at_once(ggi_widget* widget) {
+  if (painting_ || must_layout_) return false;
   next_stamp_ = eversion_current++;
   painting_ = true;
   const widget_area& part = widget->area();
@@ -154,6 +154,7 @@ void widget_anchor::paint_at_once(ggi_widget* widget) {
   ggiFlushRegion(visual_, part.x, part.y, part.width, part.height);
   painting_ = false;
   ggiSetGCClipping(visual_, 0, 0, area_.width, area_.height);
+  return true;
 }
 
 // ---- Focus ----

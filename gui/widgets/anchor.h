@@ -29,8 +29,8 @@ class ZT_API_CLASS widget_anchor : public ggi_widget {
   void layout();  // measures and places all; part of the pass, unless somebody has to know the sizes before
   // One pass: which parts were painted anew. Runs no script.
   std::vector<painted_part> redraw();
-  // Paints widgets over what is there, for while a command runs: nothing is measured or placed.
-  void paint_at_once(ggi_widget* widget);
+  // Paints one widget for while a command runs. Nothing is measured or placed: false when that is due first.
+  bool paint_at_once(ggi_widget* widget);
 
   bool process(const gii_event& event,
                const std::shared_ptr<auth_session>& session);  // true when a widget took it

@@ -287,6 +287,7 @@ class inner_window : public ggi_widget {
 
   bool event(const widget_event& what) override {
     const widget_pointer& pointer = what.pointer;
+    if (what.pressed() && parent()->children().back() != this) ggiWidgetRestack(this, 0);
     if (moving_) {
       if (what.moves()) move(pointer);
       if (what.released()) moving_ = false;

@@ -138,6 +138,22 @@ TEST_CASE("buttons") {
   CHECK(pressed == "12321");
 }
 
+TEST_CASE("inner windows are moved, and come to the front when they are touched") {
+  const test_window shown(400, 300);
+  ggi_widget* const first = shown.add(ggiWidgetCreateWindow("1", nullptr), {0, 0, 200, 150});
+  ggi_widget* const second = shown.add(ggiWidgetCreateWindow("2", nullptr), {100, 50, 200, 150});
+  shown.click(20, 100);
+  CHECK(shown.root()->children().back() == first);
+  shown.move(250, 55);
+  shown.button(evPtrButtonPress);
+  shown.move(270, 85);
+  shown.move(290, 95);
+  shown.button(evPtrButtonRelease);
+  shown.move(0, 0);
+  shown.redraw();
+  CHECK(second->area() == widget_area{140, 90, 200, 150});
+}
+
 TEST_CASE("a text that wraps gets the height for its width") {
   const test_window shown(200, 300);
   ggi_widget* const text = ggiWidgetCreateMessage("one two three four five six seven", 100);
