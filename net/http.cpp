@@ -147,6 +147,7 @@ const struct path_row {
     {"/worklist/", match::start, visitor::session, 0, http_serve_file, nullptr, "worklist"},
     {"/View/", match::start, visitor::session, SESSION_VIEW, httpHandleView},
     {"/Window/", match::start, visitor::session, SESSION_VIEW, httpHandleWindow},
+    {"/Widget/", match::start, visitor::session, SESSION_VIEW, httpHandleWidget},
     {"/Marigold/", match::start, visitor::known_or_not, 0, httpHandleMarigold},
     {"/Notify/", match::start, visitor::session, SESSION_VIEW, httpHandleNotify},
 };

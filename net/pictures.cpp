@@ -17,6 +17,7 @@
 #include "core/lock.h"
 #include "core/log.h"
 #include "gui/event_loop.h"
+#include "gui/widgets/widget.h"
 #include "gui/window.h"
 #include "language/reply.h"
 #include "net/encode_picture.h"
@@ -39,8 +40,9 @@ struct area {
 area tile(int64_t x, int64_t y, int64_t side) { return {x * side, y * side, (x + 1) * side, (y + 1) * side}; }
 
 struct picture_address {
-  bool of_window = false;
+  enum { VIEW, WINDOW, WIDGET } kind = VIEW;
   std::string name;
+  std::string widget;  // in the window of that name
   area part;
   std::optional<uint32_t> checksum;  // of the block that is wanted instead
 };
@@ -67,10 +69,22 @@ bool read_checksum(const char* text, std::optional<uint32_t>* checksum) {
   return true;
 }
 
+// "window/widget/"
+bool read_widget_address(std::string_view text, picture_address* address) {
+  debug_printf(LOG_SYS_NETWORK, LOG_SEV_DEBUG, "HTTP: Have GET Widget %s\n", std::string(text).c_str());
+  const size_t middle = text.find('/'), end = text.find('/', middle + 1);
+  if (middle == text.npos || end == text.npos) return false;
+  address->name = text.substr(0, middle);
+  address->widget = text.substr(middle + 1, end - middle - 1);
+  return true;
+}
+
 // "ByPos/name/level/x/y" or, for views, "ByCrc/name/checksum".
 bool read_address(std::string_view text, picture_address* address) {
-  const char* const kind = address->of_window ? "GET WindowByPos" : "ViewByPos";
-  const bool by_checksum = !address->of_window && text.starts_with("ByCrc/");
+  if (address->kind == picture_address::WIDGET) return read_widget_address(text, address);
+  const bool of_window = address->kind == picture_address::WINDOW;
+  const char* const kind = of_window ? "GET WindowByPos" : "ViewByPos";
+  const bool by_checksum = !of_window && text.starts_with("ByCrc/");
   if (!by_checksum && !text.starts_with("ByPos/")) return false;
   text.remove_prefix(6);
   const std::string rest(text);
@@ -144,13 +158,31 @@ int copy_view(const picture_address& address, snapshot* copy) {
                    });
 }
 
+const ggi_widget* find_widget(const picture_address& address) {
+  const window* const from = window_find_by_name(address.name.c_str());
+  return from && !address.widget.empty() ? window_find_widget_by_name(from, address.widget.c_str()) : nullptr;
+}
+
+// What is seen of it in its window; one pixel when that is nothing.
+area area_of(const ggi_widget& widget, const window& where) {
+  const widget_area seen = widget.area() & widget_area{0, 0, where.width, where.height};
+  return seen.empty() ? area{0, 0, 1, 1} : area{seen.x, seen.y, seen.right(), seen.bottom()};
+}
+
 int copy_window(const picture_address& address, snapshot* copy) {
   const window* const from = window_find_by_name(address.name.c_str());
   if (!from || !from->visual) return 404;
+  area part = address.part;
   copy->version = from->version;
+  if (address.kind == picture_address::WIDGET) {
+    const ggi_widget* const widget = find_widget(address);
+    if (!widget) return 404;
+    part = area_of(*widget, *from);
+    copy->version = widget->stamp();
+  }
   copy->coarseness = global_state.pending_work & PENDING_FULL_RENDER ? 2 : 1;
   std::vector<ggi_pixel> row(from->width);
-  return copy_rows(from->width, from->height, address.part, &copy->picture,
+  return copy_rows(from->width, from->height, part, &copy->picture,
                    [&](int x, int y, int width, uint8_t* samples) {
                      ggiGetBox(from->visual, x, y, width, 1, row.data());
                      for (int i = 0; i < width; ++i) {
@@ -163,12 +195,16 @@ int copy_window(const picture_address& address, snapshot* copy) {
 
 int take_snapshot(const picture_address& address, snapshot* copy) {
   const command_guard guard(command_lock());
-  return address.of_window ? copy_window(address, copy) : copy_view(address, copy);
+  return address.kind == picture_address::VIEW ? copy_view(address, copy) : copy_window(address, copy);
 }
 
 // The stamp of the picture that a snapshot would take; none without a picture. Under the command lock.
 std::optional<uint32_t> version_of(const picture_address& address) {
-  if (address.of_window) {
+  if (address.kind == picture_address::WIDGET) {
+    const ggi_widget* const widget = find_widget(address);
+    return widget ? std::optional(widget->stamp()) : std::nullopt;
+  }
+  if (address.kind == picture_address::WINDOW) {
     const window* const from = window_find_by_name(address.name.c_str());
     return from ? std::optional(from->version) : std::nullopt;
   }
@@ -381,6 +417,12 @@ int httpHandleView(tcp_connection* connection, http_request& request) {
 
 int httpHandleWindow(tcp_connection* connection, http_request& request) {
   picture_address address;
-  address.of_window = true;
+  address.kind = picture_address::WINDOW;
+  return answer(connection, request, std::move(address));
+}
+
+int httpHandleWidget(tcp_connection* connection, http_request& request) {
+  picture_address address;
+  address.kind = picture_address::WIDGET;
   return answer(connection, request, std::move(address));
 }

@@ -1,4 +1,4 @@
-// Pictures of views and windows for HTTP clients, as files and as endless streams.
+// Pictures of views, windows and widgets for HTTP clients, as files and as endless streams.
 #pragma once
 
 struct http_request;
@@ -6,3 +6,4 @@ struct tcp_connection;
 
 int httpHandleView(tcp_connection* connection, http_request& request);
 int httpHandleWindow(tcp_connection* connection, http_request& request);
+int httpHandleWidget(tcp_connection* connection, http_request& request);

@@ -5,7 +5,9 @@
 #include <string>
 
 #include "gui/event_loop.h"
+#include "gui/widgets/stock.h"
 #include "gui/window.h"
+#include "gui/window_placement.h"
 #include "images/colorframe.h"
 #include "net/http.h"
 #include "net/server.h"
@@ -36,7 +38,10 @@ struct shown_pictures : view_world {
     window* const screen = window_allocate("Screen");
     REQUIRE(window_create_visual(screen) == 0);
     window_resize(screen, 20, 10);
+    window_attach_widget(screen, "button", ggiWidgetMakeTextbutton(""), -2, 5, 7, 4, 0);
+    window_all_redraw_widgets();
     ggiPutPixel(screen->visual, 16, 8, 0x102030);
+    ggiPutPixel(screen->visual, 0, 5, 0x102030);
   }
   ~shown_pictures() {
     window_destroy_all();
@@ -109,6 +114,7 @@ TEST_CASE("pictures are parts of a view or a window") {
       {httpHandleView, "PNGC/100/ByPos/Main/-1/290/190", 10, 10, {34 * 257, 190 * 257, 257, 0xffff}},
       {httpHandleView, "PNG/1/ByCrc/Main/ABC", 44, 200, {0, 0, 257, 0xffff}},
       {httpHandleWindow, "ByPos/Screen/3/2/1", 4, 2, {0x1010, 0x2020, 0x3030, 0xffff}},
+      {httpHandleWidget, "PNG/1/Screen/button/", 5, 4, {0x1010, 0x2020, 0x3030, 0xffff}},
   };
   for (const auto& c : cases) {
     CAPTURE(c.request);
@@ -151,6 +157,8 @@ TEST_CASE("what is no picture gets a status code") {
   }
   CHECK(ask(httpHandleWindow, "ByPos/Main/0/0/0").code == 404);
   CHECK(ask(httpHandleWindow, "ByCrc/Screen/0").code == 404);
+  CHECK(ask(httpHandleWidget, "Screen/button").code == 404);
+  CHECK(ask(httpHandleWidget, "Screen/other/").code == 404);
 
   view* const where = viewroot;
   where->width = 10;  // the picture is drawn later
