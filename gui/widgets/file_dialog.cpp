@@ -233,11 +233,13 @@ class file_dialog : public ggi_widget {
     ggi_widget* const row = ggiWidgetCreateContainerLine(4, {ggiWidgetCreateMRLabel("Show ")});
     for (size_t i = 0; i < filters_.size(); ++i) {
       ggi_widget* const choice = ggiWidgetMakeTextbutton(filters_[i].name.c_str());
-      choice->callback = [this, i](ggi_widget&, widget_cbtype reason, const widget_event*) {
+      choice->callback = [this, i](ggi_widget& button, widget_cbtype reason, const widget_event*) {
         if (reason != WIDGET_ACTIVATE) return;
         filter_ = i;
+        for (ggi_widget* each : button.parent()->children()) each->set_flag(WIDGET_SELECTED, each == &button);
         show("..");
       };
+      choice->set_flag(WIDGET_SELECTED, i == 0);
       ggiWidgetLinkChild(row, -1, choice);
     }
     row->stretch = STRETCH_WEST;

@@ -129,7 +129,7 @@ class button : public ggi_widget {
   }
 
   void paint(widget_canvas& to) override {
-    const bool down = held_ && hovered(), lit = down || hovered();
+    const bool down = held_ && hovered(), lit = down || hovered() || flags & WIDGET_SELECTED;
     const bool marked = focused() || lit;
     if (flat_) {
       if (marked) to.fill(area(), PAL_HIGHLIGHT);
@@ -251,7 +251,10 @@ class text_line : public ggi_widget {
       return true;
     }
     if (what.key() == GII_UP || what.key() == GII_DOWN) return recall(what.key() == GII_UP ? -1 : 1, what);
-    return tell(editor_.key(what, screen), what);
+    widget_event key = what;
+    const bool selected = editor_.selection_start() != editor_.selection_end();
+    if (selected && what.key() == GII_BACKSPACE) key.event.key.symbol = GII_DELETE;
+    return tell(editor_.key(key, screen), what);
   }
 
   bool control(std::string_view message, void* record) override {

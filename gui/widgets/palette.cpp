@@ -38,7 +38,7 @@ widget_palette ggiWidgetPalCreateRGB(uint16_t red, uint16_t green, uint16_t blue
   colors[PAL_EMPTY] = mixed(base, black, 96);
   colors[PAL_LIGHT_EDGE] = mixed(base, white, dark ? 60 : 140);
   colors[PAL_MARK] =
-      dark ? ggi_color{0x4a4a, 0x9090, 0xd9d9, 0xffff} : ggi_color{0x1f1f, 0x5a5a, 0xa0a0, 0xffff};
+      dark ? ggi_color{0x3a3a, 0x7676, 0xb8b8, 0xffff} : ggi_color{0x1f1f, 0x5a5a, 0xa0a0, 0xffff};
   colors[PAL_TITLE_TEXT] = text;
   colors[PAL_TEXT] = text;
   colors[PAL_TITLE] = colors[PAL_MARK];

@@ -154,6 +154,33 @@ TEST_CASE("inner windows are moved, and come to the front when they are touched"
   CHECK(second->area() == widget_area{140, 90, 200, 150});
 }
 
+TEST_CASE("a line of text") {
+  const test_window shown(400, 300);
+  ggi_widget* const line = shown.add(ggiWidgetCreateText("old", 20, 8), {0, 0, 200, 25});
+  const auto text = [&] { return std::string(ggiWidgetGetText(line)); };
+  std::string entered;
+  line->callback = [&](ggi_widget&, widget_cbtype reason, const widget_event*) {
+    if (reason == WIDGET_ACTIVATE) entered += text() + ";";
+  };
+  ggiWidgetFocus(line);
+  shown.type("er");
+  CHECK(text() == "older");
+  shown.key(GII_ENTER);
+  shown.click(20, 10);
+  shown.button(evPtrButtonPress);  // the second click selects all
+  shown.button(evPtrButtonRelease);
+  shown.key(3);  // copies
+  shown.key(GII_BACKSPACE);
+  CHECK(text().empty());
+  shown.key(22);  // pastes
+  shown.key(22);
+  CHECK(text() == "olderold");  // as much as fits
+  shown.key(GII_UP);
+  CHECK(text() == "older");
+  shown.key(GII_ENTER);
+  CHECK(entered == "older;older;");
+}
+
 TEST_CASE("a text that wraps gets the height for its width") {
   const test_window shown(200, 300);
   ggi_widget* const text = ggiWidgetCreateMessage("one two three four five six seven", 100);
