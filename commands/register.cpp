@@ -376,6 +376,7 @@ int tcp_cmd_resflags(cmdentry* row, cmd_context* context, char* args) {
     return call.fail("This table has to stay active.");
   }
   node->flags = (node->flags & ~changeable) | (static_cast<uint32_t>(flags) & changeable);
+  registry_offers_changed();
   view_mark_all_for_disp_with(VIEW_REDISPLAY);
   return call.ok("Flags changed");
 }

@@ -10,6 +10,10 @@ const bitname resourcelist_bitnames[] = {
 
 uint64_t registry_generation() { return generation; }
 
+static uint64_t other_offers = 0;
+uint64_t registry_offers() { return generation + other_offers; }
+void registry_offers_changed() { ++other_offers; }
+
 registry_walk::registry_walk(const resourcelist* list) : node_(list ? list->first : nullptr), next_(walks) {
   if (next_) next_->previous_ = this;
   walks = this;

@@ -64,6 +64,10 @@ ZT_API resource* resource_find_by_name(resourcelist* list, const char* name);
 // Grows with every change of any registry list or of a table made at run time: what was looked up before may
 // be stale.
 uint64_t registry_generation();
+// Also grows when other lists than before are asked, or tables are switched on or off: a row that was found
+// for a name is still the first of that name as long as this stays the same.
+uint64_t registry_offers();
+ZT_API void registry_offers_changed();
 
 // A position in a list: the tables in order, the rows that each had when the walk came to it.
 class registry_walk {

@@ -172,12 +172,23 @@ int command_do_actions(view* where, const char* name, char* args, cmd_context* c
   return command_do_hashed(where, name, command_hash(name), args, context);
 }
 
-int command_do_hashed(view* where, const char* name, uint32_t hash, char* args, cmd_context* context) {
+// The row of that name. Those that a view offers are searched each time, since they also choose a renderer.
+static cmdentry* find_row(view* where, const char* name, uint32_t hash, found_command* found) {
+  const uint64_t offers = registry_offers();
+  if (found && found->row && found->where == where && found->offers == offers) return found->row;
+  cmdentry* row = where && commands_of_views.find ? commands_of_views.find(where, name, hash) : nullptr;
+  if (row) return row;
+  row = find_command(&global_state.command, name, hash);
+  if (found) *found = {row, where, offers};
+  return row;
+}
+
+int command_do_hashed(view* where, const char* name, uint32_t hash, char* args, cmd_context* context,
+                      found_command* found) {
   if (debug_wanted(LOG_SYS_COMMAND, LOG_SEV_JUNK)) {
     debug_printf(LOG_SYS_COMMAND, LOG_SEV_JUNK, "Checking command %s\n", name);
   }
-  cmdentry* row = where && commands_of_views.find ? commands_of_views.find(where, name, hash) : nullptr;
-  if (!row) row = find_command(&global_state.command, name, hash);
+  cmdentry* const row = find_row(where, name, hash, found);
   if (!row) {
     tcp_printf(context->reply, "400 Command not found: %s\n", name);
     debug_printf(LOG_SYS_COMMAND, LOG_SEV_ERROR, "ERROR: Command not found: %s.\n", name);

@@ -117,9 +117,15 @@ cmdentry* find_command(resourcelist* list, const char* name, uint32_t hash);
 ZT_API int command_do_action(resourcelist* list, const char* name, char* args, cmd_context* context);
 // The same over all lists that a view offers, then the global one; answers 400 when nothing is found.
 ZT_API int command_do_actions(view* where, const char* name, char* args, cmd_context* context);
-// For callers that keep the name's hash.
+// For callers that keep the name's hash, and perhaps what was found the last time.
+struct found_command {
+  cmdentry* row = nullptr;  // one of the program's own commands, as long as the two below are the same
+  const view* where = nullptr;
+  uint64_t offers = 0;
+};
 uint32_t command_hash(std::string_view name);
-int command_do_hashed(view* where, const char* name, uint32_t hash, char* args, cmd_context* context);
+int command_do_hashed(view* where, const char* name, uint32_t hash, char* args, cmd_context* context,
+                      found_command* found = nullptr);
 // Runs the enabled rows of an event list whose mask shares a bit; nonzero when there was one. Without a
 // context they get a fresh one.
 ZT_API int command_do_action_on_event(resourcelist* list, uint32_t mask, void* data, cmd_context* context);

@@ -15,36 +15,74 @@
 
 static bool is_white(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
-int parse_subst_all(char* text, int size, int length, cmd_context* context) {
-  char* const end = text + size;  // of the buffer
-  char* after = text + length;    // the terminator
-  char* dollar = text;
-  while ((dollar = strchr(dollar, '$'))) {
-    if (dollar[1] == ' ') {
-      memmove(dollar + 1, dollar + 2, after - (dollar + 1));
-      --after;
-      ++dollar;
-      continue;
+// ---- Expressions in texts ----
+
+namespace {
+
+struct text_piece {
+  expression_ptr program;
+  size_t begin, end;  // of the expression in its text
+};
+
+// Cuts a text at its expressions.
+class piece_reader {
+ public:
+  explicit piece_reader(std::string_view text) : text_(text) {}
+
+  // Appends what stands before the next expression. Null behind the last one.
+  const text_piece* next(std::string& to) {
+    for (size_t dollar; (dollar = text_.find('$', at_)) != text_.npos;) {
+      to.append(text_, at_, dollar - at_);
+      at_ = dollar + 1;
+      if (at_ < text_.size() && text_[at_] == '{') {
+        size_t length = 0;
+        piece_.program = compile_braced_expression(text_.substr(dollar), &length);
+        piece_.begin = dollar;
+        piece_.end = at_ = dollar + length;
+        return &piece_;
+      }
+      to += '$';
+      if (at_ < text_.size() && text_[at_] == ' ') ++at_;  // "$ {" stands for "${"
     }
-    if (dollar[1] != '{') {
-      ++dollar;
-      continue;
+    to.append(text_, at_);
+    at_ = text_.size();
+    return nullptr;
+  }
+
+ private:
+  std::string_view text_;
+  size_t at_ = 0;
+  text_piece piece_ = {};
+};
+
+// Replaces the expressions of a text by their values; `pieces` gives them in order. One whose value makes the
+// text longer than allowed stays. The first that fails ends it: the rest is left as it is, and the result is
+// that of evaluate_to_text.
+template <class Pieces>
+int expand(std::string_view text, Pieces pieces, size_t limit, cmd_context* context, std::string& to) {
+  while (const text_piece* const piece = pieces.next(to)) {
+    const size_t before = to.size();
+    if (const int failed = evaluate_to_text(*piece->program, context, to, text.data() + piece->begin)) {
+      to.append(text, piece->begin);
+      return failed;
     }
-    char* behind = dollar;
-    char* value = nullptr;
-    if (formula_parser2(&behind, &value, context) != 0) return 1;
-    const std::string_view replacement = value ? value : "";
-    const size_t rest = after - behind;
-    if (dollar + replacement.size() + rest < end) {
-      memmove(dollar + replacement.size(), behind, rest + 1);
-      dollar = std::copy(replacement.begin(), replacement.end(), dollar);
-      after = dollar + rest;
-    } else {
-      dollar = behind;
+    if (to.size() + (text.size() - piece->end) >= limit) {
+      to.resize(before);
+      to.append(text, piece->begin, piece->end - piece->begin);
     }
-    free(value);
   }
   return 0;
+}
+
+}  // namespace
+
+int parse_subst_all(char* text, int size, int length, cmd_context* context) {
+  const std::string_view whole(text, static_cast<size_t>(length));
+  if (whole.find('$') == whole.npos) return 0;
+  std::string expanded;
+  const int failed = expand(whole, piece_reader(whole), static_cast<size_t>(size), context, expanded);
+  memcpy(text, expanded.c_str(), std::min(expanded.size() + 1, static_cast<size_t>(size)));
+  return failed ? 1 : 0;
 }
 
 // What may stand before the command: "-" for silence, "$name =" for the variable that takes the result.
@@ -110,14 +148,14 @@ int parse_command(char* line, int size, char** command, char** rest, uint32_t* f
 }
 
 // 1 when there is nothing to run, as when a command ran.
-static int run_command_word(cmd_context* context, uint32_t flags, const char* word, uint32_t hash,
-                            char* args) {
+static int run_command_word(cmd_context* context, uint32_t flags, const char* word, uint32_t hash, char* args,
+                            found_command* found = nullptr) {
   if (!*word) return 1;
   if (debug_wanted(LOG_SYS_COMMAND, LOG_SEV_JUNK)) {
     debug_printf(LOG_SYS_COMMAND, LOG_SEV_JUNK, "parsed command: %s: %s\n", word, args ? args : "");
   }
   const log_silence quiet(flags & LINE_QUIET);
-  return command_do_hashed(curview, word, hash, args, context);
+  return command_do_hashed(curview, word, hash, args, context, found);
 }
 
 int parse_and_run_command_in_curview(cmd_context* context, char* line, int size) {
@@ -148,10 +186,8 @@ int parse_command_pop_macroargs() { return 0; }
 
 // The text behind the prefixes, cut at its expressions.
 struct prepared_line {
-  struct piece {
+  struct piece : text_piece {
     std::string literal;  // before the expression
-    expression_ptr program;
-    size_t begin, end;  // of the expression in `text`
   };
   line_prefixes prefixes;
   bool empty = false;
@@ -162,6 +198,7 @@ struct prepared_line {
   // The command's name, when no expression is part of it; then the rest is the arguments alone.
   std::string word;
   uint32_t hash = 0;
+  found_command found;
   bool running = false;
   std::string buffer;  // for its text while it runs
 };
@@ -192,25 +229,13 @@ prepared_line_ptr prepare_line(std::string_view text) {
   }
   line->text = cursor;
 
-  const std::string& all = line->text;
+  piece_reader reader(line->text);
   std::string literal;
-  size_t at = 0;
-  for (size_t dollar; (dollar = all.find('$', at)) != std::string::npos;) {
-    literal.append(all, at, dollar - at);
-    at = dollar + 1;
-    if (at < all.size() && all[at] == '{') {
-      size_t length = 0;
-      expression_ptr program = compile_braced_expression(std::string_view(all).substr(dollar), &length);
-      at = dollar + length;
-      line->pieces.push_back({std::move(literal), std::move(program), dollar, at});
-      literal.clear();
-      if (length == 0) break;  // it fails when it runs, and nothing behind it is looked at
-    } else {
-      literal += '$';
-      if (at < all.size() && all[at] == ' ') ++at;  // "$ {" stands for "${"
-    }
+  while (const text_piece* const piece = reader.next(literal)) {
+    line->pieces.push_back({*piece, std::exchange(literal, {})});
+    if (piece->end == piece->begin) break;  // it fails when it runs, and nothing behind it is looked at
   }
-  line->tail = literal.append(all, at);
+  line->tail = std::move(literal);
   take_word(*line);
   return line;
 }
@@ -238,22 +263,20 @@ class line_text {
 
 }  // namespace
 
-static void substitute(const prepared_line& line, cmd_context* context, std::string& text) {
-  const log_silence quiet(line.prefixes.flags & LINE_QUIET);
-  for (const prepared_line::piece& piece : line.pieces) {
-    text += piece.literal;
-    const size_t before = text.size();
-    if (evaluate_to_text(*piece.program, context, text, line.text.c_str() + piece.begin) != 0) {
-      text.append(line.text, piece.begin);
-      return;
-    }
-    if (text.size() + (line.text.size() - piece.end) >= longest_command_line) {
-      text.resize(before);
-      text.append(line.text, piece.begin, piece.end - piece.begin);
-    }
+// The pieces that a line keeps, for expand().
+class kept_pieces {
+ public:
+  explicit kept_pieces(const prepared_line& line) : line_(line) {}
+  const text_piece* next(std::string& to) {
+    const bool last = next_ == line_.pieces.size();
+    to += last ? line_.tail : line_.pieces[next_].literal;
+    return last ? nullptr : &line_.pieces[next_++];
   }
-  text += line.tail;
-}
+
+ private:
+  const prepared_line& line_;
+  size_t next_ = 0;
+};
 
 int run_prepared_line(cmd_context* context, prepared_line& line) {
   if (line.empty) return 1;
@@ -264,12 +287,16 @@ int run_prepared_line(cmd_context* context, prepared_line& line) {
     return parse_and_run_command_in_curview(context, text.data(), static_cast<int>(text.size()) + 1);
   }
   memcpy(context->result_name, line.prefixes.result_name, sizeof context->result_name);
-  substitute(line, context, text);
   const uint32_t flags = line.prefixes.flags;
+  {
+    const log_silence quiet(flags & LINE_QUIET);
+    expand(line.text, kept_pieces(line), longest_command_line, context, text);
+  }
   if (!line.word.empty()) {
     char* args = text.data();
     while (is_white(*args)) ++args;
-    return run_command_word(context, flags, line.word.c_str(), line.hash, *args ? args : nullptr);
+    return run_command_word(context, flags, line.word.c_str(), line.hash, *args ? args : nullptr,
+                            &line.found);
   }
   char* args = split_word(text.data());
   return run_command_word(context, flags, text.data(), command_hash(text.data()), args);

@@ -64,17 +64,22 @@ int evaluate_to_text(const expression& program, cmd_context* context, std::strin
 }
 
 int formula_parser2(char** cursor, char** value, cmd_context* context) {
-  const expression_ptr program = program_of(braced_part(*cursor), form::braced);
+  // Most expressions hold no string, and end at the first brace: the rest of the line is not looked at.
+  const char* const brace = strchr(*cursor, '}');
+  const bool simple = brace && !memchr(*cursor, '"', static_cast<size_t>(brace - *cursor));
+  const std::string_view text =
+      simple ? std::string_view(*cursor, static_cast<size_t>(brace + 1 - *cursor)) : braced_part(*cursor);
+  const expression_ptr program = program_of(text, form::braced);
   machine run(*program, *cursor, context, nullptr);
   if (value) *value = nullptr;
   const int failed = run.run();
   if (failed || !value) return failed;
   char buffer[max_fixed_text];
-  const std::string_view text = run.result_text(buffer);
-  char* copy = static_cast<char*>(malloc(text.size() + 1));
+  const std::string_view result = run.result_text(buffer);
+  char* copy = static_cast<char*>(malloc(result.size() + 1));
   if (!copy) return 1;
-  memcpy(copy, text.data(), text.size());
-  copy[text.size()] = 0;
+  memcpy(copy, result.data(), result.size());
+  copy[result.size()] = 0;
   *value = copy;
   *cursor += program->length;
   return 0;

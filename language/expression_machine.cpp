@@ -34,18 +34,6 @@ varentry* find(const var_scope* scope, const char* name, uint32_t hash) {
   return scope ? var_var_dereflinks(var_find_hashed(scope, name, hash)) : nullptr;
 }
 
-// The object's own members, those of its "_vft", then its default methods.
-varentry* find_member(const varentry* object, const char* name, uint32_t hash) {
-  if (object->has_scope()) {
-    if (varentry* own = find(object->as_scope(), name, hash)) return own;
-    const varentry* table = var_var_find_inscope(object->as_scope(), "_vft");
-    if (table && (table->type == VAR_STRUCT || table->type == VAR_SCOPEPTR)) {
-      if (varentry* found = find(table->as_scope(), name, hash)) return found;
-    }
-  }
-  return find(object->methods, name, hash);
-}
-
 }  // namespace
 
 machine::machine(const expression& program, const char* source, cmd_context* context, var_scope* constants)
@@ -291,7 +279,7 @@ void machine::subscript() {
 
 void machine::member(const char* name, uint32_t hash) {
   varentry* object = entry_of(top());
-  if (varentry* found = find_member(object, name, hash)) return leave(found, object);
+  if (varentry* found = var_find_member(object, name, hash)) return leave(found, object);
   if (object->type == VAR_STRUCT || object->type == VAR_ARRAY || object->type == VAR_SCOPEPTR) {
     warn("Struct member '%s.%.127s' not found. Result is void.", object->name, name);
   } else if (object->methods) {

@@ -1,6 +1,7 @@
 // Calls of functions and methods that are variables, and their arguments.
 #include <exception>
 
+#include "core/identifiers.h"
 #include "language/command.h"
 #include "language/expression.h"
 #include "language/functions.h"
@@ -31,23 +32,12 @@ varentry* var_call_function(varentry* entry, varentry* self, var_list* arguments
   return call(entry, entry, self, arguments, context, result_scope, result_name, error);
 }
 
-// The object's own member decides, then its "_vft", then its default methods.
-static varentry* find_method(const varentry* object, const char* method) {
-  if (!object || !object->has_scope()) return nullptr;
-  if (varentry* own = var_var_find_inscope(object->as_scope(), method)) return own;
-  const varentry* table = var_var_find_inscope(object->as_scope(), "_vft");
-  if (table && table->type != VAR_ARRAY && table->has_scope()) {
-    if (varentry* found = var_var_find_inscope(table->as_scope(), method)) return found;
-  }
-  return object->methods ? var_var_find_inscope(object->methods, method) : nullptr;
-}
-
 varentry* var_call_method(varentry* function, varentry* object, const char* method, var_list* arguments,
                           cmd_context* context, var_scope* result_scope, const char* result_name,
                           func_error* error) {
   clear(error);
-  return call(find_method(object, method), function, object, arguments, context, result_scope, result_name,
-              error);
+  const varentry* const callee = object ? var_find_member(object, method, crc32_text(method)) : nullptr;
+  return call(callee, function, object, arguments, context, result_scope, result_name, error);
 }
 
 int var_list2argv(var_scope* scope, const char* first, var_list* list) {

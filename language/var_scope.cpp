@@ -442,6 +442,20 @@ varentry* var_var_find_inscope_bynumber(const var_scope* scope, int index) {
   return scope && index >= 0 && index < scope->count ? scope->entries[index] : nullptr;
 }
 
+varentry* var_find_member(const varentry* object, const char* name, uint32_t hash) {
+  const auto find = [&](const var_scope* scope) {
+    return scope ? var_var_dereflinks(var_find_hashed(scope, name, hash)) : nullptr;
+  };
+  if (object->has_scope()) {
+    if (varentry* const own = find(object->as_scope())) return own;
+    const varentry* const table = var_var_find_inscope(object->as_scope(), "_vft");
+    if (table && table->type != VAR_ARRAY && table->has_scope()) {
+      if (varentry* const found = find(table->as_scope())) return found;
+    }
+  }
+  return find(object->methods);
+}
+
 varentry* var_var_find_funcarg_recursive_inscope(const var_scope* scope, const void* funcarg) {
   if (!scope) {
     debug_printf(LOG_SYS_VARS, LOG_SEV_ERROR, "AIEEE - var_var_find_funcarg_recursive_inscope NULL scope.\n");

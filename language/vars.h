@@ -172,6 +172,9 @@ ZT_API varentry* var_var_find_inscope(const var_scope* scope, const char* name);
 ZT_API varentry* var_var_find_link_inscope(const var_scope* scope, const char* name);
 ZT_API varentry* var_find_hashed(const var_scope* scope, const char* name,
                                  uint32_t hash);  // links not followed
+// A member or method of an object, links followed: its own, then one of its "_vft", then one of the methods
+// that all of its kind have.
+varentry* var_find_member(const varentry* object, const char* name, uint32_t hash);
 ZT_API varentry* var_var_find_inscope_bynumber(const var_scope* scope, int index);
 ZT_API int var_var_find_index_inscope(const var_scope* scope, const varentry* entry);
 ZT_API int var_var_is_inscope(const var_scope* scope, const varentry* entry);

@@ -131,8 +131,13 @@ int find_block(const view& from, uint32_t checksum, area* part) {
   return 0;
 }
 
+// Without a name the current one, for those who may not ask for its name.
+const view* view_of(const picture_address& address) {
+  return address.name.empty() ? curview : view_find_view_by_name(address.name.c_str());
+}
+
 int copy_view(const picture_address& address, snapshot* copy) {
-  const view* const from = view_find_view_by_name(address.name.c_str());
+  const view* const from = view_of(address);
   if (!from) return 404;
   area part = address.part;
   if (address.checksum) {
@@ -208,7 +213,7 @@ std::optional<uint32_t> version_of(const picture_address& address) {
     const window* const from = window_find_by_name(address.name.c_str());
     return from ? std::optional(from->version) : std::nullopt;
   }
-  const view* const from = view_find_view_by_name(address.name.c_str());
+  const view* const from = view_of(address);
   extrafield* fields = from ? from->fields : nullptr;
   const extrafield* const buffer = extrafield_get_byname(&fields, "RB right");
   return buffer ? std::optional(buffer->version) : std::nullopt;

@@ -27,6 +27,7 @@ int rendererlist_add(renderer_node** list, renderer* instance) {
   if (!node) return -1;
   node->instance = instance;
   list_push(list, node);
+  registry_offers_changed();
   return 0;
 }
 
@@ -34,6 +35,7 @@ int rendererlist_del(renderer_node** list, renderer* instance) {
   renderer_node** const link = link_of(list, instance);
   if (!link) return -1;
   delete std::exchange(*link, (*link)->next);
+  registry_offers_changed();
   return 0;
 }
 
@@ -94,6 +96,7 @@ int view_renderer_set_current(view* where, const char* name) {
   renderer* const instance = where ? view_renderer_get_byname(where, name) : nullptr;
   if (!instance) return 1;
   where->current_renderer = instance;
+  registry_offers_changed();
   if (where == curview) {
     currenderer = instance;
     sync_send_indirect(reinterpret_cast<void**>(&currenderer));

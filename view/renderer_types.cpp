@@ -56,6 +56,7 @@ int renderer_select(resourcelist* list, const char* name, renderer* instance) {
   while (node && name && strcasecmp(node->name, name) != 0) node = node->next;
   if (!node) return 1;
   instance->type = static_cast<renderer_type*>(node->table);
+  registry_offers_changed();
   return 0;
 }
 

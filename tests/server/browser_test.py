@@ -31,9 +31,13 @@ def wait_for_other(browser, before):
     raise AssertionError(f"the picture stays the same; {browser.problems}")
 
 
-def log_in(browser, server):
-    session = re.match("300 ([0-9a-f]{32}) ", server.line().reply("SESSION_SHOW"))[1]
+def open_session(browser, server, command):
+    session = re.match("300 ([0-9a-f]{32}) ", server.line().reply(command))[1]
     browser.open(f"http://127.0.0.1:{server.port}/wizards/?session{server.port:05d}={session}")
+
+
+def log_in(browser, server):
+    open_session(browser, server, "SESSION_SHOW")
     browser.wait_for("document.querySelector('h1')?.textContent === 'Head'")
 
 
@@ -90,10 +94,21 @@ def share(browser, server):
     browser.wait_for("document.querySelector('#cut').value === '0'")
 
 
+def watcher(server):
+    """Who may only watch sees the picture, and nothing to change it with."""
+    with Browser(600, 500) as guest:
+        open_session(guest, server, "SESSION_ADD -v guest")
+        guest.wait_for("document.querySelector('main') && !document.querySelector('main').hidden")
+        guest.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
+        check(guest.run("document.querySelector('#controls').hidden && document.querySelector('#console').hidden"),
+              "no controls")
+
+
 def main():
     with Server(sys.argv[1], sample=True) as server, Browser(1000, 700) as browser:
         look(browser, server)
         share(browser, server)
+        watcher(server)
 
 
 if __name__ == "__main__":

@@ -29,6 +29,7 @@ const rounded = value => Math.abs(value) < 10 ? value.toFixed(1) : Math.round(va
 const frame = canvas.getContext("bitmaprenderer");
 let pictures = 0;  // counts those shown
 let refining = 0;
+let watching = false;  // without the right to change anything
 
 async function show(blob) {
   const bitmap = await createImageBitmap(blob);
@@ -48,7 +49,7 @@ function refineLater() {
     const reply = await fetch(view.address("PNG/1"), {cache: "no-store"}).catch(() => null);
     const blob = reply?.ok && await reply.blob();
     if (blob && pictures === before) show(blob);
-    await follow();
+    if (!watching) await follow();
   }, 700);
 }
 
@@ -215,12 +216,23 @@ async function follow() {
 
 // ---- Start ----
 
-async function start() {
-  const names = await evaluate("$root.view.current.name");
-  if (!names) {
+// The picture without controls.
+async function watchOnly() {
+  view = new View("");
+  const allowed = await fetch(view.address("PNG/1"), {method: "HEAD", cache: "no-store"}).catch(() => null);
+  if (!allowed?.ok) {
     page.stranger.hidden = false;
     return;
   }
+  watching = true;
+  main.hidden = false;
+  main.querySelector("header").hidden = page.controls.hidden = page.tips.hidden = true;
+  watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
+}
+
+async function start() {
+  const names = await evaluate("$root.view.current.name");
+  if (!names) return watchOnly();
   view = new View(names[0]);
   main.hidden = page.console.hidden = false;
   page.controls.open = matchMedia("(min-width: 50rem)").matches;
