@@ -72,6 +72,13 @@ TEST_CASE("the tree shows the program's own fields") {
 
 TEST_CASE("scripts cannot set what the program could not bear") {
   const tree built;
+  for (const char* path :
+       {"global.framenum", "global.tcp.httpport", "global.udp.listenport", "global.input.events_queued"}) {
+    CAPTURE(path);
+    const int before = at(path)->as_int();
+    CHECK(var_set(at(path), 77) != 0);
+    CHECK(at(path)->as_int() == before);
+  }
   const int threads = global_config.threads;
   for (const int count : {-1, 33, 9999}) CHECK(var_set(at("config.computation.threads"), count) == 1);
   CHECK(global_config.threads == threads);

@@ -195,6 +195,11 @@ def main():
             test(server)
         idle = server.line()  # must not keep the server from ending
     check(idle.rest() == "", "the end of the server ends its connections")
+    with Server(sys.argv[1]) as server:
+        line = server.line()
+        line.send("QUITPROGRAM 0\nCECHO late\n")
+        check(line.rest() == "307 O.K. New value is 0\n", "nothing runs behind QUITPROGRAM")
+        server.wait()
     for secret in (None, "", " \nsecond line"):
         with Server(sys.argv[1], secret=secret) as server:
             for tried in ("", " ", "second line"):

@@ -55,6 +55,34 @@ def test_log_options(directory):
         check("to the file\n" in log.read(), "-l")
 
 
+def test_long_command(directory):
+    text = "x" * 3000
+    code, output = batch(text, directory=directory)
+    check(code == 0 and f":{text}\n" in output, f"-b runs the whole command: {code} {len(output)}")
+
+
+def test_any_port(directory):
+    code, output = run("-P", "0", "-H", "127.0.0.1", "-b",
+                       'EVAL DEBUG port ${$root.global.tcp.httpport}${$root.global.quit = 0, ""}', directory=directory)
+    port = re.search(r":port (\d+)\n", output)
+    check(code == 0 and port and int(port[1]) > 0, f"the port that the system chose: {output}")
+
+
+def test_start_through_link(directory):
+    """The program finds its data beside the file that the link shows at the start."""
+    global program
+    link, target = os.path.join(directory, "zemtal"), program
+    os.symlink(target, link)
+    program = link
+    try:
+        code, output = batch("data ${$root.global.dir.macros}", directory=directory)
+    finally:
+        program = target
+        os.remove(link)
+    data = os.path.join(os.path.dirname(os.path.dirname(os.path.realpath(target))), "share")
+    check(code == 0 and f":data {data}" in output, output)
+
+
 def test_exit_codes(directory):
     code, output = run("-P", str(free_port()), "-H", "127.0.0.1", "-b", "QUITPROGRAM 3", directory=directory)
     check(code == 3, f"-b QUITPROGRAM 3: {code} {output}")
@@ -144,6 +172,9 @@ with tempfile.TemporaryDirectory() as folder:
     test_options_that_end_the_program(folder)
     test_worker_count(folder)
     test_log_options(folder)
+    test_long_command(folder)
+    test_any_port(folder)
+    test_start_through_link(folder)
     test_exit_codes(folder)
     test_greeting(folder)
     test_closed_standard_files(folder)
