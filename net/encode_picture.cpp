@@ -55,6 +55,15 @@ bool write_png(png_structp png, png_infop info, const rgb_picture& picture, int 
   return true;
 }
 
+// Rows of samples in one of the library's layouts.
+struct jpeg_source {
+  const uint8_t* first;
+  size_t row_bytes;
+  int width, height;
+  int channels;
+  J_COLOR_SPACE layout;
+};
+
 struct jpeg_encoder {
   jpeg_compress_struct jpeg = {};
   jpeg_error_mgr errors = {};
@@ -66,7 +75,7 @@ struct jpeg_encoder {
 void jpeg_gives_up(j_common_ptr jpeg) { longjmp(static_cast<jpeg_encoder*>(jpeg->client_data)->failed, 1); }
 void jpeg_message(j_common_ptr, int) {}
 
-bool write_jpeg(jpeg_encoder* encoder, const rgb_picture& picture, int quality, int smoothing,
+bool write_jpeg(jpeg_encoder* encoder, const jpeg_source& picture, int quality, int smoothing,
                 bool smallest) {
   jpeg_compress_struct* const jpeg = &encoder->jpeg;
   if (setjmp(encoder->failed)) return false;
@@ -74,15 +83,15 @@ bool write_jpeg(jpeg_encoder* encoder, const rgb_picture& picture, int quality, 
   jpeg_mem_dest(jpeg, &encoder->data, &encoder->length);
   jpeg->image_width = picture.width;
   jpeg->image_height = picture.height;
-  jpeg->input_components = 3;
-  jpeg->in_color_space = JCS_RGB;
+  jpeg->input_components = picture.channels;
+  jpeg->in_color_space = picture.layout;
   jpeg_set_defaults(jpeg);
   jpeg_set_quality(jpeg, quality, TRUE);
   jpeg->smoothing_factor = smoothing;
   jpeg->optimize_coding = smallest;
   jpeg_start_compress(jpeg, TRUE);
   while (jpeg->next_scanline < jpeg->image_height) {
-    auto* row = const_cast<JSAMPROW>(picture.row(static_cast<int>(jpeg->next_scanline)));
+    auto* row = const_cast<JSAMPROW>(picture.first + jpeg->next_scanline * picture.row_bytes);
     jpeg_write_scanlines(jpeg, &row, 1);
   }
   jpeg_finish_compress(jpeg);
@@ -99,7 +108,7 @@ bool encode_png(const rgb_picture& picture, int compression, std::string* out) {
   return good;
 }
 
-bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out, bool smallest) {
+static bool encode(const jpeg_source& picture, int quality, int smoothing, bool smallest, std::string* out) {
   jpeg_encoder encoder;
   encoder.jpeg.err = jpeg_std_error(&encoder.errors);
   encoder.jpeg.client_data = &encoder;
@@ -110,4 +119,17 @@ bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::st
   const std::unique_ptr<unsigned char, decltype(&free)> data(encoder.data, free);
   if (good) out->append(reinterpret_cast<const char*>(data.get()), encoder.length);
   return good;
+}
+
+bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out) {
+  const size_t row_bytes = size_t{3} * picture.width;
+  return encode({picture.row(0), row_bytes, picture.width, picture.height, 3, JCS_RGB}, quality, smoothing,
+                false, out);
+}
+
+bool encode_jpeg(const pixel_block& pixels, int quality, int smoothing, bool smallest, std::string* out) {
+  const auto* const first = reinterpret_cast<const uint8_t*>(pixels.first);
+  const size_t row_bytes = sizeof(uint32_t) * pixels.stride;
+  return encode({first, row_bytes, pixels.width, pixels.height, 4, JCS_EXT_BGRX}, quality, smoothing,
+                smallest, out);
 }

@@ -21,7 +21,14 @@ struct rgb_picture {
 // These append to a text; false when a library gives up, with part of the picture written.
 // Compression: 0 none, 1 fast, 100 best, others as the library likes it.
 bool encode_png(const rgb_picture& picture, int compression, std::string* out);
-// Quality from 1 to 100; smoothing from 0 to 100 keeps noise from costing bytes. `smallest` makes tables for
-// this picture alone: slower, and half the size for a small one.
-bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out,
-                 bool smallest = false);
+// Quality from 1 to 100; smoothing from 0 to 100 keeps noise from costing bytes.
+bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out);
+
+// A part of a picture of 32 bits a pixel: blue, green, red, unused.
+struct pixel_block {
+  const uint32_t* first;
+  int stride;  // pixels from one row to the next
+  int width, height;
+};
+// `smallest` makes tables for this picture alone: slower, and half the size for a small one.
+bool encode_jpeg(const pixel_block& pixels, int quality, int smoothing, bool smallest, std::string* out);

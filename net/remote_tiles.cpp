@@ -1,10 +1,13 @@
 #include "net/remote_tiles.h"
 
-#include <zlib.h>
-
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
+#include <cstring>
+#include <exception>
+#include <mutex>
 #include <numeric>
+#include <thread>
 
 #include "net/encode_picture.h"
 #include "net/remote_packets.h"
@@ -13,6 +16,34 @@ namespace {
 
 constexpr size_t most_colors = 4;         // of a palette
 constexpr size_t fewest_for_jpeg = 1025;  // pixels
+
+uint64_t mixed(uint64_t chain, uint64_t word) {
+  const uint64_t product = (chain ^ word) * 0x9e3779b97f4a7c15;
+  return product ^ product >> 32;
+}
+
+// A checksum at the speed of memory: four chains side by side, two pixels a step.
+uint64_t sum_of(const ggi_pixel* first, int stride, int width, int height) {
+  uint64_t a = 1, b = 2, c = 3, d = 4;
+  for (; height > 0; --height, first += stride) {
+    const ggi_pixel* pixel = first;
+    const auto next_pair = [&] {
+      uint64_t pair;
+      memcpy(&pair, pixel, sizeof pair);
+      pixel += 2;
+      return pair;
+    };
+    int left = width;
+    for (; left >= 8; left -= 8) {
+      a = mixed(a, next_pair());
+      b = mixed(b, next_pair());
+      c = mixed(c, next_pair());
+      d = mixed(d, next_pair());
+    }
+    for (; left > 0; --left) a = mixed(a, *pixel++);
+  }
+  return mixed(mixed(mixed(a, b), c), d);
+}
 
 // The colours of a tile in the order in which they appear, and which of them each pixel has. Gives up behind
 // the fourth.
@@ -52,6 +83,29 @@ void put_digits(std::string* to, const palette& tile) {
   }
 }
 
+// Calls part(0) ... part(count - 1) on a few threads that live for a moment. The program's own workers may be
+// busy with a command, or with the next picture, which must not wait for this one.
+template <class Part>
+void side_by_side(int count, const Part& part) {
+  constexpr int most_helpers = 3, worth_a_thread = 8;
+  std::atomic<int> next = 0;
+  std::exception_ptr problem;
+  std::mutex mutex;
+  const auto work = [&] {
+    try {
+      for (int i; (i = next++) < count;) part(i);
+    } catch (...) {
+      const std::lock_guard guard(mutex);
+      problem = std::current_exception();
+    }
+  };
+  std::vector<std::jthread> helpers;
+  for (int i = 0; i < std::min(most_helpers, count / worth_a_thread); ++i) helpers.emplace_back(work);
+  work();
+  helpers.clear();  // waits for them
+  if (problem) std::rethrow_exception(problem);
+}
+
 }  // namespace
 
 std::string encode_tile(const ggi_pixel* pixels, int stride, int left, int top, int right, int bottom,
@@ -72,24 +126,16 @@ std::string encode_tile(const ggi_pixel* pixels, int stride, int left, int top, 
     return remote::subpacket(count > 1 ? remote::tile_palette : remote::tile_fill, content);
   }
 
-  rgb_picture picture;
-  picture.resize(width, bottom - top);
-  uint8_t* sample = picture.samples.data();
-  for (y = top; y < bottom; ++y) {
-    for (const ggi_pixel *pixel = row(y), *const end = pixel + width; pixel != end; ++pixel) {
-      *sample++ = static_cast<uint8_t>(*pixel >> 16);
-      *sample++ = static_cast<uint8_t>(*pixel >> 8);
-      *sample++ = static_cast<uint8_t>(*pixel);
-    }
-  }
+  const size_t count = size_t(width) * (bottom - top);
   std::string jpeg;
-  if (picture.samples.size() / 3 >= fewest_for_jpeg && how.quality < 100 &&
-      encode_jpeg(picture, how.quality, how.smoothing, &jpeg, how.smallest) &&
-      jpeg.size() < picture.samples.size()) {
+  if (count >= fewest_for_jpeg && how.quality < 100 &&
+      encode_jpeg({row(top), stride, width, bottom - top}, how.quality, how.smoothing, how.smallest, &jpeg) &&
+      jpeg.size() < 3 * count) {
     remote::put16(&content, jpeg.size());
     return remote::subpacket(remote::tile_jpeg, content + jpeg);
   }
-  content.append(reinterpret_cast<const char*>(picture.samples.data()), picture.samples.size());
+  for (y = top; y < bottom; ++y)
+    std::for_each_n(row(y), width, [&](ggi_pixel pixel) { put_color(&content, pixel); });
   return remote::subpacket(remote::tile_rgb, content);
 }
 
@@ -118,7 +164,7 @@ void tiled_picture::update() {
     }
     seen_ = source_->flushes;
   }
-  for (const int row : rows) sum_row(row);
+  side_by_side(static_cast<int>(rows.size()), [&](int i) { sum_row(rows[i]); });
 }
 
 void tiled_picture::sum_row(int row) {
@@ -126,11 +172,7 @@ void tiled_picture::sum_row(int row) {
   for (int column = 0; column < columns(); ++column) {
     const int left = column * remote::tile_side;
     const int width = std::min(remote::tile_side, width_ - left);
-    uint32_t sum = 0;
-    for (int y = top; y < bottom; ++y) {
-      const auto* const bytes = reinterpret_cast<const Bytef*>(&pixels_[left + size_t(y) * width_]);
-      sum = static_cast<uint32_t>(crc32_z(sum, bytes, sizeof(ggi_pixel) * width));
-    }
+    const uint64_t sum = sum_of(&pixels_[left + size_t(top) * width_], width_, width, bottom - top);
     const size_t tile = size_t(row) * columns() + column;
     if (sums_[tile] == sum) continue;
     sums_[tile] = sum;
@@ -150,14 +192,20 @@ std::vector<int> tiled_picture::nearest_first(int x, int y) const {
   return order;
 }
 
-const std::string& tiled_picture::encoded(int tile, const tile_quality& how) {
+std::string tiled_picture::encode(int tile, const tile_quality& how) const {
+  const int left = tile % columns() * remote::tile_side, top = tile / columns() * remote::tile_side;
+  return encode_tile(pixels_.data(), width_, left, top, std::min(left + remote::tile_side, width_),
+                     std::min(top + remote::tile_side, height_), how);
+}
+
+const std::string& tiled_picture::encoded(std::span<const int> ahead, const tile_quality& how) {
   std::vector<std::string>& tiles = encoded_[how];
   tiles.resize(sums_.size());
-  std::string& text = tiles[tile];
-  if (text.empty()) {
-    const int left = tile % columns() * remote::tile_side, top = tile / columns() * remote::tile_side;
-    text = encode_tile(pixels_.data(), width_, left, top, std::min(left + remote::tile_side, width_),
-                       std::min(top + remote::tile_side, height_), how);
+  if (tiles[ahead[0]].empty()) {
+    side_by_side(static_cast<int>(ahead.size()), [&](int i) {
+      std::string& text = tiles[ahead[i]];
+      if (text.empty()) text = encode(ahead[i], how);
+    });
   }
-  return text;
+  return tiles[ahead[0]];
 }

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -31,19 +32,21 @@ class tiled_picture {
 
   int width() const { return width_; }
   int height() const { return height_; }
-  const std::vector<uint32_t>& sums() const { return sums_; }
+  const std::vector<uint64_t>& sums() const { return sums_; }
   // The numbers of all tiles, those next to a place first.
   std::vector<int> nearest_first(int x, int y) const;
-  const std::string& encoded(int tile, const tile_quality& how);
+  // `ahead` are tiles that will be wanted next, this one the first of them.
+  const std::string& encoded(std::span<const int> ahead, const tile_quality& how);
 
  private:
   int columns() const;
   void sum_row(int row);
+  std::string encode(int tile, const tile_quality& how) const;
 
   std::shared_ptr<shown_picture> source_;
   uint32_t seen_ = 0;  // flushes
   int width_ = 0, height_ = 0;
   std::vector<ggi_pixel> pixels_;
-  std::vector<uint32_t> sums_;
+  std::vector<uint64_t> sums_;
   std::map<tile_quality, std::vector<std::string>> encoded_;
 };

@@ -46,14 +46,14 @@ struct viewer_settings {
 
 struct tile_state {
   enum { nothing, on_its_way, there } state = nothing;
-  uint32_t sum = 0;  // of what is there or on its way
+  uint64_t sum = 0;  // of what is there or on its way
   unsigned packet = 0;
   int tries = 0;
   steady::time_point due;  // for another try
 };
 
 // A coarse tile counts as another picture, so that a fine one follows.
-uint32_t sum_of(uint32_t sum, bool coarse) { return coarse ? sum + 1 : sum; }
+uint64_t sum_of(uint64_t sum, bool coarse) { return coarse ? sum + 1 : sum; }
 
 std::mutex mutex;  // guards all below, and the viewers
 std::vector<viewer_handle> viewers;
@@ -123,7 +123,7 @@ class viewer {
     return bucket <= settings.burst * settings.rate;
   }
 
-  bool is_due(const tile_state& tile, uint32_t sum, bool coarse, steady::time_point now) const {
+  bool is_due(const tile_state& tile, uint64_t sum, bool coarse, steady::time_point now) const {
     if (tile.state == tile_state::nothing) return true;
     if (tile.sum != sum && !(coarse && tile.sum == sum_of(sum, true))) return true;
     return by_datagrams() && tile.state == tile_state::on_its_way && now >= tile.due;
@@ -182,10 +182,10 @@ struct batch {
 };
 
 std::optional<batch> choose_tiles(viewer& who, const tiled_picture& picture, const std::vector<int>& order) {
-  constexpr size_t most_tiles = 64;
+  constexpr size_t most_tiles = 128;
   const std::lock_guard guard(mutex);
   if (!who.line || !who.has_room()) return std::nullopt;
-  const std::vector<uint32_t>& sums = picture.sums();
+  const std::vector<uint64_t>& sums = picture.sums();
   if (who.width != picture.width() || who.height != picture.height()) {
     who.forget_tiles(picture.width(), picture.height(), sums.size());
   }
@@ -212,7 +212,11 @@ bool send_packet(viewer& who, tiled_picture* picture, const std::vector<int>& or
   std::string subpackets;
   size_t count = 0;
   while (count < next->tiles.size() && remote::header_bytes + subpackets.size() < next->full) {
-    subpackets += picture->encoded(next->tiles[count++], next->how);
+    const std::span<const int> wanted(next->tiles);
+    // By datagrams it may take long until the next ones are due.
+    subpackets +=
+        picture->encoded(wanted.subspan(count, who.by_datagrams() ? 1 : wanted.size() - count), next->how);
+    ++count;
   }
   next->tiles.resize(count);
 
@@ -222,7 +226,7 @@ bool send_packet(viewer& who, tiled_picture* picture, const std::vector<int>& or
   const auto now = steady::now();
   bool late = false;
   for (const int tile : next->tiles) {
-    const uint32_t sum = sum_of(picture->sums()[tile], next->coarse);
+    const uint64_t sum = sum_of(picture->sums()[tile], next->coarse);
     const tile_state before = who.tiles[tile];
     const bool again = before.state == tile_state::on_its_way && before.sum == sum;
     late |= again;
@@ -492,6 +496,7 @@ viewer_handle remote_viewer_add(const session_ptr& session, std::unique_ptr<view
   who->how = how;
   who->host = host;
   who->wanted = window;
+  if (how == delivery::reliable) who->settings.smoothing = 0;  // saves half the time and few bytes
   who->settings.maxrate = std::max(global_state.remote_view.maxrate, least_rate);
   who->settings.rate = std::clamp(global_state.remote_view.defaultrate, least_rate, who->settings.maxrate);
   {
