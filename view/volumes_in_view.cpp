@@ -47,6 +47,12 @@ int volume_turn_reltoview(voxelfield* volume, const double* centre, double a, do
   return 0;
 }
 
+void view_go_to_voxel(view* where, const voxelfield& volume, int x, int y, int z) {
+  where->vpos = voxel_to_world(volume, view_get_FoR(where))({x + 0.5, y + 0.5, z + 0.5});
+  view_tocamera_onlypos(where);
+  where->changed |= VIEW_RERENDER;
+}
+
 void gcs_update_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box) {
   const affine_map to_world = voxel_to_world(*volume, where->FrameOfReference);
   const vector3 &x = where->vright, &y = where->vdown, &z = where->vdir;

@@ -17,6 +17,9 @@ ZT_API int volume_move_reltoview(voxelfield* volume, const double* vector, const
 ZT_API int volume_turn_reltoview(voxelfield* volume, const double* centre, double a, double b, double c,
                                  const view* where);
 
+// Puts the centre of a voxel where the view is; the camera's axes stay.
+ZT_API void view_go_to_voxel(view* where, const voxelfield& volume, int x, int y, int z);
+
 // Bounding boxes along the right, down and viewing axes. Outputs may be null.
 ZT_API void gcs_update_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box);
 ZT_API void gcs_get_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box);

@@ -1,5 +1,7 @@
+#include "language/bindings.h"
 #include "modules/renderer_common/plain_lit_testing.h"
 #include "modules/renderer_common/plain_slices_testing.h"
+#include "view/transforms.h"
 
 namespace {
 
@@ -118,4 +120,27 @@ TEST_CASE_FIXTURE(plane_world, "slices of colours and directions") {
   extrafield_del(&volume->fields, all);
   CHECK(middle() == std::array{0, 0, 0, 0});
   extrafield_free(all);
+}
+
+TEST_CASE_FIXTURE(plane_world, "keys lead from voxel to voxel of a class") {
+  const auto classes = volume_block<uint8_t>(volume, "Class");
+  std::fill_n(classes.data, classes.size(), 0);
+  where->colorize = 77;
+  for (const auto& [x, y, z] : {std::array{2, 3, 4}, {9, 3, 4}, {0, 14, 10}}) classes(x, y, z) = 77;
+  const affine_map to_voxel = world_to_voxel(*volume, view_get_FoR(where));
+  const auto press = [&](const char* name) {
+    keyentry* row =
+        static_cast<keyentry*>(keys_find_resource_by_name(&instance->type->bindings.key, "XY key")->table);
+    while (std::string(row->name) != name) ++row;
+    CHECK(row->handler(row, nullptr, {}, nullptr) == 1);
+    view_fromcamera(where);
+    return text_of(to_voxel(where->vpos));
+  };
+  view_go_to_voxel(where, *volume, 0, 0, 0);
+  for (const char* const place : {"2.5 3.5 4.5", "9.5 3.5 4.5", "0.5 14.5 10.5"})
+    CHECK(press("SearchFwd") == place);
+  CHECK(press("SearchFwd") == "0.5 0.5 0.5");
+  CHECK(std::string(where->caption) == "Nothing found - back to start.");
+  CHECK(press("SearchBack") == "18.5 14.5 10.5");
+  for (const char* const place : {"0.5 14.5 10.5", "9.5 3.5 4.5"}) CHECK(press("SearchBack") == place);
 }

@@ -1,6 +1,7 @@
 // The renderers of plain scans, whose "Norm" holds grey values of 16 bits and whose "Class" says what people
 // made of them: "Grey", and "Greyplane" for slices.
 #include "language/module.h"
+#include "modules/renderer/flatscan/search.h"
 #include "modules/renderer_common/lit_renderer.h"
 #include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/samplers.h"
@@ -135,9 +136,19 @@ cmdentry slice_commands[] = {
     {},
 };
 
+keyentry slice_keys[] = {
+    {.name = "SearchFwd", .key = 0xe022, .help = "Search forward for color.", .handler = flatscan_search_fwd},
+    {.name = "SearchBack",
+     .key = 0x7f,
+     .help = "Search backward for color.",
+     .handler = flatscan_search_back},
+    {},
+};
+
 void flatscan_reregister_xy() {
   command_register(&slice_type.bindings.command, "FSXY special commands", slice_commands,
                    flatscan_reregister_xy, 3, 500);
+  keys_register(&slice_type.bindings.key, "XY key", slice_keys, flatscan_reregister_xy, 3, 500);
   renderer_register(nullptr, "Greyplane", &slice_type, flatscan_reregister_xy, 3, 500);
 }
 
@@ -160,6 +171,7 @@ int mod_renderer_flatscan_exit(void*) {
   renderer_unregister(nullptr, "Grey");
   command_unregister(&grey_type.bindings.command, "FS special commands");
   renderer_unregister(nullptr, "Greyplane");
+  keys_unregister(&slice_type.bindings.key, "XY key");
   command_unregister(&slice_type.bindings.command, "FSXY special commands");
   return 0;
 }
