@@ -36,6 +36,14 @@ lit_scene::lit_scene(const scene& the_scene, const camera& from, const lit_setti
       reaches_all(farthest_depth(the_scene, depth_of) <= depth_limit),
       view_{from.right, from.down, from.turned_direction} {}
 
+uint32_t lit_scene::darkness(const vector3& differences, const vector3& light) const {
+  const int64_t strength = instance.opacity;
+  if (strength <= 0) return 0;
+  const double facing = std::abs(512 * dot(normalized(gradient(differences)), light));
+  const int away = facing < 512 ? 512 - static_cast<int>(facing) : 0;
+  return static_cast<uint32_t>(std::min<int64_t>(away * strength >> 10, 512));
+}
+
 vector3 lit_scene::light_for(const ray& start) const {
   if (instance.lightmode == LIGHT_PARALLEL) return view_.forward;
   const vector3 light = light_of_ray(instance.lightmode, start.direction, view_);

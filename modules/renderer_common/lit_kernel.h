@@ -12,6 +12,7 @@
 //     const uint16_t* columns() const;              // of the colour table, by value
 //     const uint16_t* columns_between() const;      // by value_at and density
 //     clut_color packed_color(ptrdiff_t voxel) const;  // what the mode "RGB" shows
+//     cloud_fields clouds() const;                  // may be missing: where all these numbers come from
 //     // What can occur in a part of the volume.
 //     static value_span records(const brick_range& part);
 //     static value_span values(const brick_range& part);
@@ -64,6 +65,13 @@ struct lit_scene {
   lit_scene(const scene& the_scene, const camera& from, const lit_settings& all);
 
   vector3 light_for(const ray& start) const;
+  // From the differences of the values around a place.
+  vector3 gradient(const vector3& differences) const {
+    const double* const scale = what.volume->scale;
+    return {differences.x * (1 / scale[0]), differences.y * (1 / scale[1]), differences.z * (1 / scale[2])};
+  }
+  // How much darker a sample is than its colour, in 1/512: the less a surface faces the light, the more.
+  uint32_t darkness(const vector3& differences, const vector3& light) const;
   // Of the colour table, for the voxels of a class record.
   template <class Voxels>
   int row_of(const Voxels& voxels, int record) const {
@@ -102,6 +110,10 @@ inline uint16_t shown_alpha(int left) {
   return static_cast<uint16_t>(left <= 256 ? 0xffff : 65536 - 2 * left);
 }
 
+constexpr int no_light = 0xff;        // with that little left a ray is done
+constexpr uint32_t faint_share = 32;  // of all_light: samples that are not worth a look at the light
+
+#include "modules/renderer_common/lit_clouds.h"   // IWYU pragma: export
 #include "modules/renderer_common/lit_maximum.h"  // IWYU pragma: export
 
 template <class Voxels>
@@ -118,6 +130,7 @@ class lit_kernel {
   const Voxels voxels_;
   leap_table empty_;
   std::optional<most_opaque_search<Voxels>> most_opaque_;
+  std::optional<lit_clouds> clouds_;
 };
 
 #include "modules/renderer_common/lit_modes.h"  // IWYU pragma: export

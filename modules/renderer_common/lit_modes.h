@@ -6,7 +6,6 @@
 #include <cstdlib>
 
 constexpr int32_t reached = -2;  // of a ray's hit: it met the volume, but shows nothing yet
-constexpr int no_light = 0xff;   // with that little left it is done
 
 // Neighbouring rays start a part of a step apart.
 inline rvox dithered(const ray& start) {
@@ -105,15 +104,13 @@ class lit_ray {
   }
 
   // Between the values on both sides of a place, so that the order of the voxels does not matter.
-  vector3 difference_around(const rvox& place) const {
+  vector3 differences_around(const rvox& place) const {
     const int distance = shared_.settings.gradient_distance;
     const auto difference = [&](const rvox& way) {
       return static_cast<double>(voxels_.value_at(moved(place, way, 1))) -
              voxels_.value_at(moved(place, way, -1));
     };
-    const double* const scale = what_.volume->scale;
-    return {difference({distance, 0, 0}) * (1 / scale[0]), difference({0, distance, 0}) * (1 / scale[1]),
-            difference({0, 0, distance}) * (1 / scale[2])};
+    return {difference({distance, 0, 0}), difference({0, distance, 0}), difference({0, 0, distance})};
   }
 
   vector3 gaussian_derivative() const {
@@ -229,7 +226,7 @@ class lit_ray {
     constexpr int quarters = ~0x3fff;
     const rvox from = Snapped ? rvox{at_.x & quarters, at_.y & quarters, at_.z & quarters} : at_;
     const double cue = std::max(1 - pixel_.depth * shared_.fading, 0.0);
-    const int column = shade(difference_around(from), 511 * cue);
+    const int column = shade(shared_.gradient(differences_around(from)), 511 * cue);
     add(what_.color(row_, column), share);
     left_ = static_cast<int>((0xffff - own) * left_ >> 16);
     return go_on_or_finish();
@@ -343,11 +340,8 @@ class lit_ray {
 
   // The less a surface faces the light, the darker it gets.
   clut_color darkened(const clut_color& color) const {
-    const int64_t strength = shared_.instance.opacity;
-    if (strength <= 0) return color;
-    const double facing = std::abs(512 * dot(normalized(difference_around(at_)), light_));
-    const int away = facing < 512 ? 512 - static_cast<int>(facing) : 0;
-    const auto dark = static_cast<uint32_t>(std::min<int64_t>(away * strength >> 10, 512));
+    if (shared_.instance.opacity <= 0) return color;
+    const uint32_t dark = shared_.darkness(differences_around(at_), light_);
     const auto darker = [dark](uint16_t channel) {
       return static_cast<uint16_t>(channel - (channel * dark >> 9));
     };
@@ -368,7 +362,7 @@ class lit_ray {
     } else if (share == 0) {
       return GO_ON;
     }
-    add(share < faint ? color : darkened(color), share);
+    add(share < faint_share ? color : darkened(color), share);
     left_ = static_cast<int>((0x10000 - alpha) * left_ >> 16);
     return go_on_or_finish();
   }
@@ -400,7 +394,7 @@ class lit_ray {
     }
     last_column_ = column;
     const clut_color color = {red, green, blue, 0};
-    add(left_before - left_ < static_cast<int>(faint) ? color : darkened(color), all_light);
+    add(left_before - left_ < static_cast<int>(faint_share) ? color : darkened(color), all_light);
     return go_on_or_finish();
   }
 
@@ -415,7 +409,6 @@ class lit_ray {
   }
 
   static constexpr int INSIDE = 1;
-  static constexpr uint32_t faint = 32;  // shares of 0x8000 that are not worth a look at the light
 
   const lit_scene& shared_;
   const scene& what_;
@@ -467,6 +460,13 @@ void lit_kernel<Voxels>::study(const brick_ranges& parts) {
         &counts[records.first], &counts[records.last] + 1,
         [first = first, last = last](const auto& count) { return count[last + 1] != count[first]; });
   });
+  if constexpr (requires { voxels_.clouds(); }) {
+    if (!lit_clouds::serves(shared_)) return;
+    std::array<int, 256> rows;
+    for (int record = 0; record < 256; ++record) rows[record] = shared_.row_of(voxels_, record);
+    const uint16_t* const columns = between ? voxels_.columns_between() : voxels_.columns();
+    clouds_.emplace(shared_, voxels_.clouds(), rows, columns, empty_);
+  }
 }
 
 // Everything in one function, so that a ray lives in registers.
@@ -499,6 +499,7 @@ void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) co
   rays = rays.first(count);
   if (what.distances) leap_together(what, rays, {.farthest = Voxels::farthest_leap});
   if (most_opaque_) return most_opaque_->trace(rays, pixels, hits);
+  if (clouds_) return clouds_->trace(rays, pixels, hits);
   if (shared_.mode > LIT_RGB) return;
   const auto trace_one = modes[shared_.mode];
   for (const ray& each : rays)

@@ -170,7 +170,7 @@ class slice_kernel {
       const ptrdiff_t voxel = what_.element(at);
       const slice_look& look = looks_[from.voxels.record(voxel)];
       const uint8_t marked = look.takes_marks ? what_.overlay[greys[x]] : 0xff;
-      const clut_color* const colors = marked != 0xff ? &instance_.clut[marked * 512] : look.colors;
+      const clut_color* const colors = marked != 0xff ? &what_.color(marked, 0) : look.colors;
       rpix pixel = {};
       if (mode_ < SLICE_RGB || mode_ > SLICE_NORMRGB) {
         const clut_color& color = colors[what_.columns[greys[x]]];

@@ -30,6 +30,9 @@ class tagged_voxels {
   uint32_t density(ptrdiff_t voxel) const { return what_.classes[voxel]; }
   const uint16_t* columns() const { return what_.columns; }
   const uint16_t* columns_between() const { return what_.byte_columns.data(); }
+  cloud_fields clouds() const {
+    return {{what_.norm, 2, 12, 0xf}, {what_.norm, 2, 0, 0xfff}, {what_.classes, 1, 0, 0xff}};
+  }
   clut_color packed_color(ptrdiff_t voxel) const {
     const uint32_t value = what_.norm[voxel];
     return {twice(row_of(record(voxel))), twice(value & 0xff), twice(value >> 8 & 0xf), 0xffff};

@@ -27,6 +27,10 @@ class grey_voxels {
   uint32_t density(ptrdiff_t voxel) const { return value(voxel); }
   const uint16_t* columns() const { return what_.columns; }
   const uint16_t* columns_between() const { return what_.columns; }
+  cloud_fields clouds() const {
+    const number_field grey = {what_.norm, 2, 0, 0xffff};
+    return {{what_.classes, 1, 0, 0xff}, grey, grey};
+  }
   clut_color packed_color(ptrdiff_t voxel) const {
     const uint32_t grey = value(voxel);
     return {twice(row_of(record(voxel))), twice(grey & 0xff), twice(grey >> 8), 0xffff};

@@ -1,0 +1,302 @@
+#include <algorithm>
+
+#include "modules/renderer_common/lit_kernel.h"
+
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "modules/renderer_common/lit_clouds.cpp"
+#include <hwy/foreach_target.h>
+#include <hwy/highway.h>
+
+#ifndef ZEMTAL_RENDERER_LIT_CLOUDS_SHARED
+#define ZEMTAL_RENDERER_LIT_CLOUDS_SHARED
+namespace clouds_between {
+
+constexpr int lanes = rays_together;
+using lane_values = int32_t[lanes];
+
+// Rays that take each step together. One whose way is done stays where it is.
+struct ray_lanes {
+  alignas(64) lane_values x, y, z, step_x, step_y, step_z;
+  alignas(64) lane_values steps;  // inside the volume
+  alignas(64) lane_values left;   // of all_light
+  alignas(64) lane_values best;   // the largest share yet
+  alignas(64) lane_values r, g, b;
+  alignas(64) lane_values hit_x, hit_y, hit_z;
+  vector3 light[lanes];
+};
+
+struct cloud_scene {
+  const lit_scene& shared;
+  const cloud_fields& fields;
+  const uint16_t* columns;
+  const leap_table& empty;
+  const lit_clouds::look* looks;
+};
+
+}  // namespace clouds_between
+#endif
+
+HWY_BEFORE_NAMESPACE();
+namespace clouds_between::HWY_NAMESPACE {
+namespace hn = hwy::HWY_NAMESPACE;
+
+const hn::CappedTag<int32_t, lanes> tag;
+const hn::RebindToUnsigned<decltype(tag)> unsigned_tag;
+using ints = hn::Vec<decltype(tag)>;
+using numbers = hn::Vec<decltype(unsigned_tag)>;
+
+// Four bytes from an offset on. Those that would end behind the data begin earlier, and are moved down.
+static HWY_INLINE numbers load(const void* data, ints offset, int32_t last) {
+  const ints first = hn::Min(offset, hn::Set(tag, last));
+  const numbers bytes =
+      hn::BitCast(unsigned_tag, hn::GatherOffset(tag, static_cast<const int32_t*>(data), first));
+  const numbers behind = hn::BitCast(unsigned_tag, hn::Sub(offset, first));
+  return hn::Shr(bytes, hn::ShiftLeft<3>(behind));
+}
+
+// One number, or those of two neighbours along x.
+template <int Bytes>
+class field_reader {
+ public:
+  field_reader(const number_field& field, size_t count)
+      : data_(field.data),
+        last_(static_cast<int32_t>(count * Bytes) - 4),
+        shift_(field.shift),
+        mask_(hn::Set(unsigned_tag, field.mask)) {}
+  HWY_INLINE numbers at(ints voxel) const { return number(elements(voxel)); }
+  HWY_INLINE void pair(ints voxel, numbers* first, numbers* second) const {
+    const numbers both = elements(voxel);
+    *first = number(both);
+    *second = number(hn::ShiftRight<8 * Bytes>(both));
+  }
+
+ private:
+  HWY_INLINE numbers elements(ints voxel) const {
+    return load(data_, hn::ShiftLeft<Bytes - 1>(voxel), last_);
+  }
+  HWY_INLINE numbers number(numbers element) const {
+    const numbers whole = hn::And(element, hn::Set(unsigned_tag, (1U << 8 * Bytes) - 1));
+    return hn::And(hn::ShiftRightSame(whole, shift_), mask_);
+  }
+
+  const void* data_;
+  int32_t last_;
+  int shift_;
+  numbers mask_;
+};
+
+struct place {
+  ints x, y, z;
+};
+
+// The last voxel of an axis counts as the end of the way there from the one before it.
+static HWY_INLINE ints split(ints coordinate, int size, numbers* fraction) {
+  const ints centre = hn::Sub(coordinate, hn::Set(tag, 0x8000));
+  const ints inside = hn::Min(hn::Max(centre, hn::Zero(tag)), hn::Set(tag, (size - 1) << 16));
+  const ints voxel = hn::Min(hn::ShiftRight<16>(inside), hn::Set(tag, size - 2));
+  *fraction = hn::BitCast(unsigned_tag, hn::Sub(inside, hn::ShiftLeft<16>(voxel)));
+  return voxel;
+}
+
+static HWY_INLINE numbers mix(numbers a, numbers b, numbers share) {
+  const numbers rest = hn::Sub(hn::Set(unsigned_tag, 65536), share);
+  return hn::ShiftRight<16>(hn::Add(hn::Mul(a, rest), hn::Mul(b, share)));
+}
+
+template <int Bytes>
+static HWY_INLINE numbers interpolate(const scene& what, const field_reader<Bytes>& field, const place& at) {
+  numbers share_x, share_y, share_z;
+  const ints x = split(at.x, what.size[0], &share_x), y = split(at.y, what.size[1], &share_y);
+  const ints z = split(at.z, what.size[2], &share_z);
+  const ints row = hn::Set(tag, static_cast<int32_t>(what.row)),
+             slice = hn::Set(tag, static_cast<int32_t>(what.slice));
+  const ints corner = hn::Add(x, hn::Add(hn::Mul(y, row), hn::Mul(z, slice)));
+  const auto along_x = [&](ints voxel) HWY_ATTR {
+    numbers a, b;
+    field.pair(voxel, &a, &b);
+    return mix(a, b, share_x);
+  };
+  const auto plane = [&](ints voxel)
+                         HWY_ATTR { return mix(along_x(voxel), along_x(hn::Add(voxel, row)), share_y); };
+  return mix(plane(corner), plane(hn::Add(corner, slice)), share_z);
+}
+
+// How much darker the samples are than their colours, in 1/512.
+template <int Bytes>
+static HWY_INLINE numbers darkness(const cloud_scene& s, const field_reader<Bytes>& field, const place& at,
+                                   const ray_lanes& rays, int first, numbers share) {
+  const lit_scene& shared = s.shared;
+  const auto lit = hn::Gt(share, hn::Set(unsigned_tag, faint_share - 1));
+  if (shared.instance.opacity <= 0 || hn::AllFalse(unsigned_tag, lit)) return hn::Zero(unsigned_tag);
+  const ints way = hn::Set(tag, shared.settings.gradient_distance);
+  const auto difference = [&](const place& front, const place& back) HWY_ATTR {
+    return hn::Sub(hn::BitCast(tag, interpolate(shared.what, field, front)),
+                   hn::BitCast(tag, interpolate(shared.what, field, back)));
+  };
+  alignas(64) lane_values x, y, z;
+  alignas(64) uint32_t dark[lanes] = {}, shares[lanes];
+  hn::Store(difference({hn::Add(at.x, way), at.y, at.z}, {hn::Sub(at.x, way), at.y, at.z}), tag, x);
+  hn::Store(difference({at.x, hn::Add(at.y, way), at.z}, {at.x, hn::Sub(at.y, way), at.z}), tag, y);
+  hn::Store(difference({at.x, at.y, hn::Add(at.z, way)}, {at.x, at.y, hn::Sub(at.z, way)}), tag, z);
+  hn::Store(share, unsigned_tag, shares);
+  for (int i = 0; i < static_cast<int>(hn::Lanes(tag)); ++i) {
+    if (shares[i] < faint_share) continue;
+    dark[i] = shared.darkness({double(x[i]), double(y[i]), double(z[i])}, rays.light[first + i]);
+  }
+  return hn::Load(unsigned_tag, dark);
+}
+
+// Over what shows nothing, each ray as far as it can.
+static void leap(const cloud_scene& s, ray_lanes& rays) {
+  for (int i = 0; i < lanes; ++i) {
+    rvox at = {rays.x[i], rays.y[i], rays.z[i]};
+    const rvox step = {rays.step_x[i], rays.step_y[i], rays.step_z[i]};
+    int32_t left = rays.steps[i];
+    while (left > 0) {
+      const int steps = s.empty.at(at);
+      if (steps == 0) break;
+      left -= steps;
+      if (left > 0) at = moved(at, step, steps);
+    }
+    rays.steps[i] = left;
+    rays.x[i] = at.x;
+    rays.y[i] = at.y;
+    rays.z[i] = at.z;
+  }
+}
+
+static void step(ray_lanes& rays) {
+  for (int i = 0; i < lanes; ++i) {
+    const int32_t left = rays.left[i] > no_light ? rays.steps[i] - 1 : 0, moves = left > 0 ? -1 : 0;
+    rays.steps[i] = left;
+    rays.x[i] += rays.step_x[i] & moves;
+    rays.y[i] += rays.step_y[i] & moves;
+    rays.z[i] += rays.step_z[i] & moves;
+  }
+}
+
+template <int RecordBytes, int ValueBytes, int BetweenBytes, bool Between>
+static void go(const cloud_scene& s, ray_lanes& rays) {
+  constexpr int steps_between_looks = 4;
+  const scene& what = s.shared.what;
+  const size_t count = static_cast<size_t>(what.slice) * what.size[2];
+  const field_reader<RecordBytes> records(s.fields.records, count);
+  const field_reader<ValueBytes> values(s.fields.values, count);
+  const field_reader<BetweenBytes> between(s.fields.between, count);
+  const field_reader<2> columns({s.columns, 2, 0, 0xffff}, Between && BetweenBytes == 1 ? 256 : 65536);
+  const clut_color* const colors = s.shared.instance.clut;
+  const ints row = hn::Set(tag, static_cast<int32_t>(what.row)),
+             slice = hn::Set(tag, static_cast<int32_t>(what.slice));
+  const numbers low = hn::Set(unsigned_tag, 0xffff);
+  for (int round = 0;; ++round) {
+    if (round % steps_between_looks == 0) leap(s, rays);
+    if (std::all_of(rays.steps, rays.steps + lanes, [](int32_t steps) { return steps <= 0; })) return;
+    for (int i = 0; i < lanes; i += static_cast<int>(hn::Lanes(tag))) {
+      const auto moving = hn::Gt(hn::Load(tag, rays.steps + i), hn::Zero(tag));
+      if (hn::AllFalse(tag, moving)) continue;
+      const place at = {hn::Load(tag, rays.x + i), hn::Load(tag, rays.y + i), hn::Load(tag, rays.z + i)};
+      const ints voxel = hn::Add(hn::ShiftRight<16>(at.x), hn::Add(hn::Mul(hn::ShiftRight<16>(at.y), row),
+                                                                   hn::Mul(hn::ShiftRight<16>(at.z), slice)));
+      const ints look = hn::ShiftLeft<1>(hn::BitCast(tag, records.at(voxel)));
+      const auto* const looks = reinterpret_cast<const int32_t*>(s.looks);
+      const ints first_color = hn::GatherIndex(tag, looks, look);
+      const numbers opacity = hn::BitCast(unsigned_tag, hn::GatherIndex(tag, looks + 1, look));
+
+      const numbers value = Between ? interpolate(what, between, at) : values.at(voxel);
+      const ints color = hn::Add(first_color, hn::BitCast(tag, columns.at(hn::BitCast(tag, value))));
+      const auto* const parts = reinterpret_cast<const int32_t*>(colors);
+      const ints part = hn::ShiftLeft<1>(color);
+      const numbers red_green = hn::BitCast(unsigned_tag, hn::GatherIndex(tag, parts, part));
+      const numbers blue_alpha = hn::BitCast(unsigned_tag, hn::GatherIndex(tag, parts + 1, part));
+
+      const numbers alpha = hn::ShiftRight<16>(hn::Mul(hn::ShiftRight<16>(blue_alpha), opacity));
+      const numbers left = hn::BitCast(unsigned_tag, hn::Load(tag, rays.left + i));
+      const numbers share =
+          hn::IfThenElseZero(hn::RebindMask(unsigned_tag, moving), hn::ShiftRight<16>(hn::Mul(left, alpha)));
+      const auto shown = hn::Gt(share, hn::Zero(unsigned_tag));
+      if (hn::AllFalse(unsigned_tag, shown)) continue;
+
+      const ints best = hn::Load(tag, rays.best + i);
+      const auto better = hn::Gt(hn::BitCast(tag, share), best);
+      hn::Store(hn::Max(hn::BitCast(tag, share), best), tag, rays.best + i);
+      hn::BlendedStore(at.x, better, tag, rays.hit_x + i);
+      hn::BlendedStore(at.y, better, tag, rays.hit_y + i);
+      hn::BlendedStore(at.z, better, tag, rays.hit_z + i);
+
+      const numbers dark = darkness(s, between, at, rays, i, share);
+      const auto add = [&](int32_t* sum, numbers channel) HWY_ATTR {
+        const numbers darker = hn::Sub(channel, hn::ShiftRight<9>(hn::Mul(channel, dark)));
+        const numbers more = hn::ShiftRight<15>(hn::Mul(darker, share));
+        hn::Store(hn::Add(hn::Load(tag, sum), hn::BitCast(tag, more)), tag, sum);
+      };
+      add(rays.r + i, hn::And(red_green, low));
+      add(rays.g + i, hn::ShiftRight<16>(red_green));
+      add(rays.b + i, hn::And(blue_alpha, low));
+      const numbers after = hn::ShiftRight<16>(hn::Mul(hn::Sub(hn::Set(unsigned_tag, 0x10000), alpha), left));
+      hn::Store(hn::BitCast(tag, hn::IfThenElse(shown, after, left)), tag, rays.left + i);
+    }
+    step(rays);
+  }
+}
+
+static void trace(const cloud_scene& s, ray_lanes& rays) {
+  const bool between = s.shared.instance.finestep != 0;
+  if (s.fields.between.element_bytes == 2) {
+    between ? go<1, 2, 2, true>(s, rays) : go<1, 2, 2, false>(s, rays);
+  } else {
+    between ? go<2, 2, 1, true>(s, rays) : go<2, 2, 1, false>(s, rays);
+  }
+}
+
+}  // namespace clouds_between::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace clouds_between {
+HWY_EXPORT(trace);
+}
+
+bool lit_clouds::serves(const lit_scene& shared) {
+  const scene& what = shared.what;
+  constexpr int64_t most_voxels = INT32_MAX / 2;  // of two bytes
+  return shared.mode == LIT_VR && shared.reaches_all && !what.has_cuts() &&
+         int64_t{what.slice} * what.size[2] <= most_voxels &&
+         std::ranges::all_of(what.size, [](int size) { return size > 1; }) &&
+         std::ranges::all_of(shared.instance.classes,
+                             [](const clut_class& record) { return record.opacity <= 0xffff; });
+}
+
+lit_clouds::lit_clouds(const lit_scene& shared, const cloud_fields& fields, const std::array<int, 256>& rows,
+                       const uint16_t* columns, const leap_table& empty)
+    : shared_(shared), fields_(fields), columns_(columns), empty_(empty), looks_{} {
+  for (int record = 0; record < 256; ++record) {
+    const auto row = static_cast<uint32_t>(rows[record]);
+    looks_[record] = {row * 512, shared.what.is_hidden(record) ? 0 : shared.instance.classes[row].opacity};
+  }
+}
+
+void lit_clouds::trace(std::span<const ray> rays, rpix* pixels, rvox* hits) const {
+  clouds_between::ray_lanes together = {};
+  for (size_t i = 0; i < rays.size(); ++i) {
+    const ray& each = rays[i];
+    together.x[i] = each.position.x;
+    together.y[i] = each.position.y;
+    together.z[i] = each.position.z;
+    together.step_x[i] = each.step.x;
+    together.step_y[i] = each.step.y;
+    together.step_z[i] = each.step.z;
+    together.steps[i] = shared_.what.steps_inside(each.position, each.step) + 1;
+    together.left[i] = all_light;
+    together.light[i] = shared_.light_for(each);
+  }
+  HWY_DYNAMIC_DISPATCH(clouds_between::trace)({shared_, fields_, columns_, empty_, looks_.data()}, together);
+  for (size_t i = 0; i < rays.size(); ++i) {
+    if (together.best[i] == 0) continue;
+    const rvox hit = {together.hit_x[i], together.hit_y[i], together.hit_z[i]};
+    const auto channel = [](int32_t value) { return static_cast<uint16_t>(value); };
+    pixels[rays[i].column] = {channel(together.r[i]), channel(together.g[i]), channel(together.b[i]),
+                              shown_alpha(together.left[i]), shared_.depth_of(hit)};
+    hits[rays[i].column] = hit;
+  }
+}
+#endif

@@ -1,0 +1,45 @@
+// The mode "VR" of the lit kernel for rays that take each step together, where nothing needs a look at each
+// of them alone. Included by lit_kernel.h.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+struct lit_scene;
+
+// Elements of a field as numbers: (element >> shift) & mask.
+struct number_field {
+  const void* data = nullptr;
+  int element_bytes = 1;  // or 2
+  int shift = 0;
+  uint32_t mask = 0xffff;
+};
+
+// Where a policy's numbers come from.
+struct cloud_fields {
+  number_field records, values, between;
+};
+
+class lit_clouds {
+ public:
+  static bool serves(const lit_scene& shared);
+
+  // `rows` of the colour table by class record, `columns` by value.
+  lit_clouds(const lit_scene& shared, const cloud_fields& fields, const std::array<int, 256>& rows,
+             const uint16_t* columns, const leap_table& empty);
+  void trace(std::span<const ray> rays, rpix* pixels, rvox* hits) const;
+
+  struct look {
+    uint32_t first_color;  // of its row in the colour table
+    uint32_t opacity;
+  };
+
+ private:
+  const lit_scene& shared_;
+  const cloud_fields fields_;
+  const uint16_t* const columns_;
+  const leap_table& empty_;
+  std::array<look, 256> looks_;
+};
