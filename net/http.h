@@ -43,7 +43,7 @@ int httpHandleTelnet(tcp_connection* connection, http_request& request);
 std::string http_script_text(const char* text);
 
 // Before the answer to a wrong secret or password: slows down who guesses and nobody else. Takes no lock that
-// commands need.
+// commands need. Null for who has no connection.
 void wait_after_wrong_login(const tcp_connection* connection);
 
 // What replies begin with. `status` is such as "200 OK".

@@ -188,6 +188,7 @@ class arrival {
 
   viewer_handle who;
   std::string reply;  // a packet
+  bool refused = false;
 
  private:
   template <class Add>
@@ -213,6 +214,7 @@ class arrival {
 
   void refuse(const char* text, const char* log) {
     debug_printf(log_system, LOG_SEV_ERROR, "%s", log);
+    refused = true;
     answer(text, nullptr);
   }
 
@@ -242,6 +244,7 @@ void take_stream_packet(tcp_connection* connection, std::string_view packet) {
       return remote_viewer_add(session, std::make_unique<stream_line>(connection->socket), delivery::reliable,
                                host, "");
     });
+    if (visitor.refused) wait_after_wrong_login(connection);
     role.who = visitor.who;
     if (role.who) {
       remote_viewer_write(role.who, visitor.reply);
@@ -335,14 +338,18 @@ void keep_peer(const std::string& address, const viewer_handle& who) {
 }
 
 void receive_visitor(int socket, const std::string& packet, const sockaddr_storage& peer, socklen_t length) {
-  const command_guard guard(command_lock());  // one after the other: the next may come from the same one
   const std::string address = address_of(peer, length);
-  arrival visitor(find_peer(address), name_of(peer, length));
-  visitor.read(packet, [&](const session_ptr& session, const std::string& host) {
-    return remote_viewer_add(session, std::make_unique<datagram_line>(socket, peer, length),
-                             delivery::datagrams, host, "");
-  });
-  keep_peer(address, visitor.who);
+  arrival visitor(nullptr, name_of(peer, length));
+  {
+    const command_guard guard(command_lock());  // one after the other: the next may come from the same one
+    visitor.who = find_peer(address);
+    visitor.read(packet, [&](const session_ptr& session, const std::string& host) {
+      return remote_viewer_add(session, std::make_unique<datagram_line>(socket, peer, length),
+                               delivery::datagrams, host, "");
+    });
+    keep_peer(address, visitor.who);
+  }
+  if (visitor.refused) wait_after_wrong_login(nullptr);
   if (!visitor.reply.empty()) shared_socket(socket).send(visitor.reply, peer, length);
   if (visitor.who) remote_viewer_packet(visitor.who, packet);
 }
