@@ -88,6 +88,15 @@ def browser_page(server, line, session):
             browser.wait_for("(() => { const c = document.querySelector('canvas'); if (!c || c.width !== 200) return false;"
                              "const d = c.getContext('2d').getImageData(8, 0, 1, 1).data;"
                              f"return [...d].slice(0, 3).map(x => x.toString(16).padStart(2, 0)).join('') === '{color}' }})()")
+
+        # A dialog covers the window until a click answers it.
+        asking = server.line()
+        asking.send('CECHO ${$root.func.widget.confirm("",-1,-1,300,100,"Delete it?")}\n')
+        browser.wait_for("document.title === 'Confirmation request' && canvas.width === 300")
+        left, top = browser.run("(box => [box.left, box.top])(canvas.getBoundingClientRect())")
+        browser.drag((left + 170, top + 75), (left + 171, top + 75))
+        check(asking.read_until("\n") == "303 O.K. 1", "a click on Yes")
+        browser.wait_for("document.title === 'main' && canvas.width === 200")
         errors = [each for each in browser.problems if "'level': 'warning'" not in str(each)]
         check(not errors, errors)
 
