@@ -60,7 +60,8 @@ login_result log_in(const std::string& method, const std::string& argument, sess
 void wait_after_wrong_login(const tcp_connection* connection) {
   static std::mutex turn;  // one at a time: more connections give no more guesses
   const std::lock_guard guard(turn);
-  if (!connection || !(connection->flags & CONN_CLOSE)) std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  if (!connection || !(connection->flags & CONN_CLOSE))
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
 }
 
 int httpHandleLogin(tcp_connection* connection, http_request& request) {
