@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <functional>
 #include <random>
 #include <string>
@@ -37,15 +38,17 @@ static voxels<uint16_t> grey;
 
 static void measure(const std::string& what, int runs, const std::function<void()>& step) {
   if (what.find(only) == std::string::npos) return;
-  double best = 1e300;
+  double best = 1e300, processor = 1e300;  // the latter hardly depends on what else the machine does
   for (int run = 0; run < runs; ++run) {
     std::copy(start.begin(), start.end(), grey.data);
     const auto begin = std::chrono::steady_clock::now();
+    const std::clock_t before = std::clock();
     step();
+    processor = std::min(processor, 1000.0 * static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC);
     const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - begin;
     best = std::min(best, time.count());
   }
-  printf("%-45s %9.1f ms\n", what.c_str(), best);
+  printf("%-45s %9.1f ms, %9.1f ms on each of 8 cores\n", what.c_str(), best, processor / 8);
   fflush(stdout);
 }
 

@@ -129,39 +129,51 @@ HWY_EXPORT(shares);
 line_ranks::line_ranks(rank_rule rule, int size, std::vector<float> weights, double share)
     : rule_(rule), size_(size), weights_(std::move(weights)), share_(share) {}
 
-void line_ranks::filter(const line_bundle<uint16_t>& lines, const uint8_t* enters) {
-  const int length = lines.length;
-  const bool extreme = rule_ == rank_rule::LOWEST || rule_ == rank_rule::HIGHEST;
-  const int padding = extreme ? size_ : 0;
-  const uint16_t outside = rule_ == rank_rule::HIGHEST ? 0 : 65535;
-  const size_t count = size_t{bundled_lines} * length;
-  padded_.assign(size_t{bundled_lines} * (length + 2 * padding), outside);
-  values_.resize(count);
-  found_.resize(count);
-  uint16_t* const inside = &padded_[size_t{bundled_lines} * padding];
-  for (int n = 0; n < length; ++n) {
-    const uint16_t* const from = lines.in(n);
-    uint16_t* const to = inside + size_t{bundled_lines} * n;
-    std::copy_n(from, bundled_lines, to);
-    if (!enters) continue;
-    const uint8_t* const taken = enters + size_t{bundled_lines} * n;
-    for (int i = 0; i < bundled_lines; ++i) to[i] = taken[i] ? from[i] : outside;
+void line_ranks::count_window(const uint8_t* enters, int length) {
+  found_.resize(bundle_offset(length));
+  if (!enters) {
+    for (int n = 0; n < length; ++n) {
+      const int count = std::min(n + size_ + 1, length) - std::max(n - size_, 0);
+      std::fill_n(&found_[bundle_offset(n)], bundled_lines, static_cast<uint16_t>(count));
+    }
+    return;
   }
-
   uint16_t window[bundled_lines] = {};
   const auto change = [&](int n, int by) {
     if (n < 0 || n >= length) return;
-    for (int i = 0; i < bundled_lines; ++i) {
-      window[i] = static_cast<uint16_t>(window[i] + (enters ? by * enters[bundled_lines * n + i] : by));
-    }
+    const uint8_t* const taken = enters + bundle_offset(n);
+    for (int i = 0; i < bundled_lines; ++i) window[i] = static_cast<uint16_t>(window[i] + by * taken[i]);
   };
   for (int n = 0; n < size_; ++n) change(n, 1);
   for (int n = 0; n < length; ++n) {
     change(n + size_, 1);
     change(n - size_ - 1, -1);
-    std::copy_n(window, bundled_lines, &found_[bundled_lines * n]);
+    std::copy_n(window, bundled_lines, &found_[bundle_offset(n)]);
+  }
+}
+
+void line_ranks::filter(const line_bundle<uint16_t>& lines, const uint8_t* enters) {
+  const int length = lines.length;
+  const bool extreme = rule_ == rank_rule::LOWEST || rule_ == rank_rule::HIGHEST;
+  const int padding = extreme ? size_ : 0;
+  const uint16_t outside = rule_ == rank_rule::HIGHEST ? 0 : 65535;
+  const size_t count = bundle_offset(length);
+  padded_.resize(bundle_offset(length + 2 * padding));
+  std::fill_n(padded_.begin(), bundle_offset(padding), outside);
+  std::fill_n(padded_.end() - static_cast<ptrdiff_t>(bundle_offset(padding)), bundle_offset(padding),
+              outside);
+  values_.resize(count);
+  uint16_t* const inside = &padded_[bundle_offset(padding)];
+  for (int n = 0; n < length; ++n) {
+    const uint16_t* const from = lines.in(n);
+    uint16_t* const to = inside + bundle_offset(n);
+    std::copy_n(from, bundled_lines, to);
+    if (!enters) continue;
+    const uint8_t* const taken = enters + bundle_offset(n);
+    for (int i = 0; i < bundled_lines; ++i) to[i] = taken[i] ? from[i] : outside;
   }
 
+  if (enters || !extreme) count_window(enters, length);
   if (extreme) {
     HWY_DYNAMIC_DISPATCH(zemtal_ranks::extremes)
     (padded_.data(), length, size_, rule_ == rank_rule::HIGHEST, values_.data());

@@ -22,12 +22,14 @@ class ZT_API_CLASS line_ranks {
   line_ranks(rank_rule rule, int size, std::vector<float> weights = {}, double share = 0);
 
   // The values of whole lines, element by element, each with 32 side by side. `enters` says which of them may
-  // be taken, 1 or 0; null: all. `found` tells how many a window had, 65535 at most.
+  // be taken, 1 or 0; null: all. found() tells how many of those a window had.
   void filter(const line_bundle<uint16_t>& lines, const uint8_t* enters);
-  const uint16_t* values(int n) const { return &values_[bundled_lines * n]; }
-  const uint16_t* found(int n) const { return &found_[bundled_lines * n]; }
+  const uint16_t* values(int n) const { return &values_[bundle_offset(n)]; }
+  const uint16_t* found(int n) const { return &found_[bundle_offset(n)]; }
 
  private:
+  void count_window(const uint8_t* enters, int length);
+
   const rank_rule rule_;
   const int size_;
   const std::vector<float> weights_;

@@ -9,13 +9,14 @@
 //   })) {
 //   }
 //
-// Neighbours are asked in a fixed order: the six that share a face first, then by x, y and z. The abort key
-// ends the fill.
+// Neighbours are asked in the order of processing/neighbours.h. The abort key ends the fill.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "core/waitbar.h"
+#include "processing/neighbours.h"
 #include "volume/voxels.h"
 
 class voxel_fill {
@@ -23,15 +24,13 @@ class voxel_fill {
   // To all 26 neighbours, or to the 8 in the same slice across an axis.
   explicit voxel_fill(int width, int height, int depth, int slices_across = -1)
       : width_(width), height_(height), depth_(depth) {
-    for (const bool share_face : {true, false}) {
-      for (int n = 0; n < 27; ++n) {
-        const int by[] = {n / 9 - 1, n / 3 % 3 - 1, n % 3 - 1};
-        const int distance = by[0] * by[0] + by[1] * by[1] + by[2] * by[2];
-        const bool whole_block = slices_across < 0;
-        if (distance == 0 || (!whole_block && by[slices_across] != 0)) continue;
-        if (whole_block ? (distance == 1) != share_face : !share_face) continue;
-        steps_.push_back({by[0], by[1], by[2], (ptrdiff_t{by[2]} * height + by[1]) * width + by[0]});
-      }
+    const auto add = [&](const voxel_position& by) {
+      steps_.push_back({by.x, by.y, by.z, (ptrdiff_t{by.z} * height + by.y) * width + by.x});
+    };
+    if (slices_across < 0) {
+      std::ranges::for_each(all_neighbours, add);
+    } else {
+      std::ranges::for_each(neighbours_in_slice(slices_across), add);
     }
   }
 

@@ -35,6 +35,8 @@
 #include "volume/voxels.h"
 
 constexpr int bundled_lines = 32;
+// Where element n stands in an array that holds whole lines side by side.
+constexpr size_t bundle_offset(int n) { return size_t{bundled_lines} * n; }
 
 // The lines of one field in a bundle. A field that is missing is false and has no elements.
 template <class T>
@@ -122,6 +124,7 @@ template <class T, class U>
 line_layout<T> block_lines(const std::vector<voxel_block>& blocks, voxels<U> voxel_block::*field, int axis) {
   if (blocks.empty()) return {};
   std::vector<T*> planes;
+  planes.reserve(blocks.size());
   for (const voxel_block& block : blocks) planes.push_back((block.*field).data);
   const voxel_block& first = blocks.front();
   const voxels<T> shape = {planes.front(), first.width, first.height, first.slices};
@@ -133,6 +136,7 @@ line_layout<T> block_lines(const std::vector<voxel_block>& blocks, voxels<U> vox
 template <class T>
 line_layout<T> field_lines(const extrafield& field, int dimension) {
   std::vector<T*> planes;
+  planes.reserve(field.plane_count);
   for (size_t i = 0; i < field.plane_count; ++i) planes.push_back(field.plane<T>(i));
   const bool inside = dimension < field.plane_dimensions;
   return {std::move(planes), field.plane_elements, field.size[dimension],
@@ -147,7 +151,7 @@ class bundle_buffer {
   using element = std::remove_const_t<T>;
 
   explicit bundle_buffer(const line_layout<T>& lines) : lines_(lines) {
-    const size_t size = lines ? size_t{bundled_lines} * lines.length() : 0;
+    const size_t size = lines ? bundle_offset(lines.length()) : 0;
     in_.resize(size);
     if (!std::is_const_v<T>) out_.resize(size);
   }
@@ -199,7 +203,7 @@ class bundle_buffer {
     if (spacing == 1) {
       for (int n = 0; n < length; ++n) {
         T* const here = lines_.element(at_, n);
-        element* const copy = copies + size_t{bundled_lines} * n;
+        element* const copy = copies + bundle_offset(n);
         if (at_.lines == bundled_lines) {
           for (int i = 0; i < bundled_lines; ++i) body(here[i], copy[i]);
         } else {
@@ -214,7 +218,7 @@ class bundle_buffer {
       for (int i = 0; i < at_.lines; ++i) {
         T* const line = first + i * spacing;
         for (int n = begin; n < std::min(begin + together, length); ++n) {
-          body(line[n], copies[size_t{bundled_lines} * n + i]);
+          body(line[n], copies[bundle_offset(n) + i]);
         }
       }
     }

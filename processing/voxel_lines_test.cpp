@@ -63,7 +63,7 @@ TEST_CASE("fields of a block go along their lines together") {
     for (int axis = 0; axis < 3; ++axis) {
       CAPTURE(width);
       CAPTURE(axis);
-      std::vector<uint16_t> grey(width * 4 * 3);
+      std::vector<uint16_t> grey(size_t{12} * width);
       std::vector<uint8_t> classes(grey.size());
       for (size_t i = 0; i < grey.size(); ++i) classes[i] = static_cast<uint8_t>(grey[i] = i % 200);
       const auto expected = grey;
@@ -89,7 +89,7 @@ TEST_CASE("fields of a block go along their lines together") {
 }
 
 TEST_CASE("slices across an axis hold the voxels that their places name") {
-  std::vector<int> data(4 * 3 * 2);
+  std::vector<int> data(24);
   std::iota(data.begin(), data.end(), 0);
   const voxels<int> block{data.data(), 4, 3, 2};
   for (int axis = 0; axis < 3; ++axis) {

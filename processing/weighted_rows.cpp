@@ -29,19 +29,22 @@ static HWY_INLINE void for_vectors(int width, Body&& body) {
 }
 
 // 2^x for x up to 0; hardly anything below 2^-126.
-static HWY_INLINE vec power_of_two(vec x) {
-  const hn::RebindToSigned<decltype(tag)> whole;
-  const vec shift = all(12582912);  // behind it a sum has no fraction
-  x = hn::Max(x, all(-126));
-  const vec sum = hn::Add(x, shift);
-  const vec f = hn::Sub(x, hn::Sub(sum, shift));  // -0.5 to 0.5
-  vec p = hn::MulAdd(f, all(0.00132647272F), all(0.00967151266F));
-  p = hn::MulAdd(p, f, all(0.0555073374F));
-  p = hn::MulAdd(p, f, all(0.240222421F));
-  p = hn::MulAdd(p, f, all(0.693146978F));
-  p = hn::MulAdd(p, f, all(1));
+template <class Vector>
+static HWY_INLINE Vector power_of_two(Vector x) {
+  const hn::DFromV<Vector> reals;
+  const hn::RebindToSigned<decltype(reals)> whole;
+  const auto number = [&](float value) HWY_ATTR { return hn::Set(reals, value); };
+  const Vector shift = number(12582912);  // behind it a sum has no fraction
+  x = hn::Max(x, number(-126));
+  const Vector sum = hn::Add(x, shift);
+  const Vector f = hn::Sub(x, hn::Sub(sum, shift));  // -0.5 to 0.5
+  Vector p = hn::MulAdd(f, number(0.00132647272F), number(0.00967151266F));
+  p = hn::MulAdd(p, f, number(0.0555073374F));
+  p = hn::MulAdd(p, f, number(0.240222421F));
+  p = hn::MulAdd(p, f, number(0.693146978F));
+  p = hn::MulAdd(p, f, number(1));
   const auto exponent = hn::ShiftLeft<23>(hn::BitCast(whole, sum));
-  return hn::BitCast(tag, hn::Add(hn::BitCast(whole, p), exponent));
+  return hn::BitCast(reals, hn::Add(hn::BitCast(whole, p), exponent));
 }
 
 static HWY_INLINE vec weight_at(vec difference, vec falloff, float weight) {
@@ -189,33 +192,34 @@ static void mean_of_reals_here(std::span<const neighbour_of_reals> neighbours, c
 static void add_exactly_here(std::span<const neighbour<double>> neighbours, const float* centres, int width,
                              weight_shape shape, double difference_width, double* sums) {
   const hn::CappedTag<double, 8> exact;
-  const hn::Rebind<float, decltype(exact)> half;
-  const auto load = [&](const float* from) { return hn::PromoteTo(exact, hn::LoadU(half, from)); };
+  const hn::Rebind<float, decltype(exact)> reals;
+  // weight(value, difference) in single precision: exactly 1 where all values are equal.
   const auto add = [&](const auto& weight) {
     for (int x = 0; x < width; x += static_cast<int>(hn::Lanes(exact))) {
-      const auto centre = load(centres + x);
+      const auto centre = hn::LoadU(reals, centres + x);
       auto sum = hn::LoadU(exact, sums + x);
       for (const neighbour<double>& each : neighbours) {
-        const auto value = load(each.row + x);
-        sum = hn::MulAdd(hn::Set(exact, each.weight), weight(value, hn::Sub(value, centre)), sum);
+        const auto value = hn::LoadU(reals, each.row + x);
+        const auto here = weight(value, hn::Sub(value, centre));
+        sum = hn::MulAdd(hn::Set(exact, each.weight), here, sum);
       }
       hn::StoreU(sum, exact, sums + x);
     }
   };
   if (shape == weight_shape::SOFT_THRESHOLD) {
     const auto limit = hn::Set(exact, difference_width);
-    return add([=](auto value, auto d) {
+    return add([=](auto value, auto difference) {
+      const auto d = hn::PromoteTo(exact, difference);
       const auto beyond = hn::Max(hn::Sub(hn::Abs(d), limit), hn::Zero(exact));
-      return hn::Mul(hn::CopySign(beyond, d), value);
+      return hn::Mul(hn::CopySign(beyond, d), hn::PromoteTo(exact, value));
     });
   }
-  constexpr double steepest = -1e30;  // of a width of 0
   const bool gaussian = shape == weight_shape::GAUSSIAN;
-  const double steepness = gaussian ? -0.5 / (difference_width * difference_width) : -0.5 / difference_width;
-  const auto factor = hn::Set(exact, std::max(steepness, steepest)), least = hn::Set(exact, -700);
+  const float linear = static_cast<float>(std::max(-0.5 * std::numbers::log2e / difference_width, -1e30));
+  const auto factor = hn::Set(reals, gaussian ? weighted_rows::falloff(difference_width) : linear);
   add([=](auto, auto d) {
     const auto distance = gaussian ? hn::Mul(d, d) : hn::Abs(d);
-    return hn::Exp(exact, hn::Max(hn::Mul(distance, factor), least));
+    return hn::PromoteTo(exact, power_of_two(hn::Mul(distance, factor)));
   });
 }
 

@@ -88,7 +88,7 @@ class cube_filter {
     const float outside = rule_.difference == weight_shape::SOFT_THRESHOLD ? 0 : weighted_rows::nobody;
     row_buffers rows;
     rows.centres.resize(width);
-    rows.padded.assign(width + 2 * reach_[0], outside);
+    rows.padded.assign(width + 2 * static_cast<size_t>(reach_[0]), outside);
     rows.weights.resize(width);
     rows.differences.resize(width);
     rows.sums.resize(width);

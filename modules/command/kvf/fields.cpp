@@ -17,12 +17,12 @@ class real_lines {
  public:
   template <class T>
   void load(const line_bundle<T>& lines) {
-    values_.resize(size_t{bundled_lines} * lines.length);
+    values_.resize(bundle_offset(lines.length));
     for (int n = 0; n < lines.length; ++n) {
-      for (int i = 0; i < bundled_lines; ++i) values_[size_t{bundled_lines} * n + i] = real(lines.in(n)[i]);
+      for (int i = 0; i < bundled_lines; ++i) values_[bundle_offset(n) + i] = real(lines.in(n)[i]);
     }
   }
-  const double* row(int n) const { return &values_[size_t{bundled_lines} * n]; }
+  const double* row(int n) const { return &values_[bundle_offset(n)]; }
 
   template <class T>
   static double real(const T& value) {

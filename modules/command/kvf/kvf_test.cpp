@@ -15,6 +15,7 @@ struct world {
 double gaussian(double d, double width) {
   return width == 0 ? (d == 0 ? 1 : 0) : std::exp(-0.5 * d * d / (width * width));
 }
+uint16_t rounded(double value) { return static_cast<uint16_t>(std::lround(value)); }
 double soft(double d, double width) {
   return std::abs(d) < width ? 0 : std::copysign(std::abs(d) - width, d);
 }
@@ -84,7 +85,7 @@ TEST_CASE("lines are smoothed where values are similar") {
           weights += w;
           sum += w * b.grey[*at];
         }
-        return static_cast<uint16_t>(sum / weights + 0.5);
+        return rounded(sum / weights);
       };
     };
     const std::string name = {"xyz"[axis]};
@@ -119,7 +120,7 @@ TEST_CASE("the group with most of the weight wins") {
         }
         const double half = (votes[0] + votes[1] + votes[2]) / 2;
         const int chosen = votes[0] > half ? 0 : votes[2] > half ? 2 : 1;
-        return static_cast<uint16_t>(sums[chosen] / weights[chosen] + 0.5);
+        return rounded(sums[chosen] / weights[chosen]);
       });
     }
   }
@@ -180,7 +181,7 @@ TEST_CASE("centres from the back buffer may lie far from all values") {
       weights += std::exp(exponent - largest);
       sum += std::exp(exponent - largest) * grey;
     }
-    expected.grey[i] = static_cast<uint16_t>(sum / weights + 0.5);
+    expected.grey[i] = rounded(sum / weights);
     ++count;
   }
   volume.fill();
@@ -268,7 +269,9 @@ TEST_CASE("flat volumes stay flat, and absurd numbers are harmless") {
       {"FILTB_NLD_ADD 2 2 2 0", 64000}, {"FILTB_NLC 1e300", 0},
       {"FILTB_KVF 2 0 0 0", 64000},
   };
-  for (const auto& [line, result] : cases) {
+  for (const auto& each : cases) {
+    const std::string line = each.first;
+    const int result = each.second;
     CAPTURE(line);
     volume.fill();
     CHECK(answer(line) == "303 O.K. Filtered");

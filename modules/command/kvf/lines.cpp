@@ -25,12 +25,12 @@ class line_window {
 
   void load(const line_bundle<uint16_t>& grey) {
     length_ = grey.length;
-    values_.resize(size_t{bundled_lines} * length_);
-    for (int n = 0; n < length_; ++n) std::copy_n(grey.in(n), bundled_lines, &values_[bundled_lines * n]);
+    values_.resize(bundle_offset(length_));
+    for (int n = 0; n < length_; ++n) std::copy_n(grey.in(n), bundled_lines, &values_[bundle_offset(n)]);
   }
 
   int length() const { return length_; }
-  const float* row(int n) const { return &values_[size_t{bundled_lines} * n]; }
+  const float* row(int n) const { return &values_[bundle_offset(n)]; }
   const std::vector<neighbour<float>>& around(int n) {
     around_.clear();
     for (int k = std::max(n - reach_, 0); k <= std::min(n + reach_, length_ - 1); ++k) {

@@ -28,10 +28,10 @@ class rank_kernel {
   int64_t operator()(const line_bundle<uint16_t>& grey, const line_bundle<const uint8_t>& classes) {
     const bool select_sources = classes && !choice_.all_enter;
     if (select_sources) {
-      enters_.resize(size_t{bundled_lines} * grey.length);
+      enters_.resize(bundle_offset(grey.length));
       for (int n = 0; n < grey.length; ++n) {
         for (int i = 0; i < bundled_lines; ++i) {
-          enters_[bundled_lines * n + i] = choice_.enters[classes.in(n)[i]];
+          enters_[bundle_offset(n) + i] = choice_.enters[classes.in(n)[i]];
         }
       }
     }
@@ -46,7 +46,8 @@ class rank_kernel {
         continue;
       }
       for (int i = 0; i < grey.lines; ++i) {
-        if (ranks_.found(n)[i] == 0 || (select_targets && !choice_.changes[classes.in(n)[i]])) continue;
+        if (select_sources && ranks_.found(n)[i] == 0) continue;
+        if (select_targets && !choice_.changes[classes.in(n)[i]]) continue;
         out[i] = ranks_.values(n)[i];
         ++count;
       }
