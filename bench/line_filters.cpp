@@ -206,6 +206,7 @@ int main(int argc, char** argv) {
   cv::setNumThreads(global_config.threads);
   measure("minimum along x, y and z: OpenCV", 5, peer_minimum);
 #endif
+  for (const char* const axis : {"x", "y", "z"}) measure_command(std::string("FILTSEP_MIN ") + axis + " 5");
   for (const int size : {5, 20}) {
     for (const int axis : {0, 1, 2}) {
       const std::string words = std::string(1, "xyz"[axis]) + " " + std::to_string(size);

@@ -31,6 +31,7 @@
 #include <vector>
 
 #include "core/waitbar.h"
+#include "processing/transpose.h"
 #include "processing/voxel_block.h"
 #include "volume/voxels.h"
 
@@ -187,17 +188,25 @@ class bundle_buffer {
 
   void store() {
     if constexpr (!std::is_const_v<T>) {
-      if (loaded_ && !lines_.is_direct(at_)) each_element(out_.data(), [](T& here, T& copy) { here = copy; });
+      if (!loaded_ || lines_.is_direct(at_)) return;
+      each_element(
+          out_.data(), [](T& here, T& copy) { here = copy; },
+          [&](T* here, T* copy) { transpose_square(copy, bundled_lines, here, lines_.spacing()); });
     }
   }
 
  private:
   void copy_in() {
-    each_element(in_.data(), [](const element& here, element& copy) { copy = here; });
+    each_element(
+        in_.data(), [](const element& here, element& copy) { copy = here; },
+        [&](const element* here, element* copy) {
+          transpose_square(here, lines_.spacing(), copy, bundled_lines);
+        });
   }
 
-  template <class Body>
-  void each_element(element* copies, const Body& body) const {
+  // `square` does the same for squares of elements of lines that lie in one piece each.
+  template <class Body, class Square>
+  void each_element(element* copies, const Body& body, const Square& square) const {
     const int length = lines_.length();
     const size_t spacing = lines_.spacing();
     if (spacing == 1) {
@@ -213,13 +222,17 @@ class bundle_buffer {
       return;
     }
     T* const first = lines_.element(at_, 0);  // the lines themselves lie in one piece
-    constexpr int together = 64;
-    for (int begin = 0; begin < length; begin += together) {
-      for (int i = 0; i < at_.lines; ++i) {
-        T* const line = first + i * spacing;
-        for (int n = begin; n < std::min(begin + together, length); ++n) {
-          body(line[n], copies[bundle_offset(n) + i]);
+    constexpr int side = square_side<element>;
+    for (int line = 0; line < at_.lines; line += side) {
+      const int end = std::min(line + side, at_.lines);
+      int n = 0;
+      if constexpr (side > 1) {
+        for (; end - line == side && n + side <= length; n += side) {
+          square(first + line * spacing + n, copies + bundle_offset(n) + line);
         }
+      }
+      for (; n < length; ++n) {
+        for (int i = line; i < end; ++i) body(first[i * spacing + n], copies[bundle_offset(n) + i]);
       }
     }
   }

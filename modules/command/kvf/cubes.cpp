@@ -104,6 +104,7 @@ class cube_filter {
     std::ranges::fill(mine.sums, 0.0);
     const voxel_block& block = *row.block;
     for (int z = std::max(row.z - reach_[2], 0); z <= std::min(row.z + reach_[2], block.slices - 1); ++z) {
+      if (operation_aborted()) return;
       for (int y = std::max(row.y - reach_[1], 0); y <= std::min(row.y + reach_[1], block.height - 1); ++y) {
         std::copy_n(block.row(y, z).grey, width_, mine.padded.begin() + reach_[0]);
         const int in_y = y - row.y + reach_[1], in_z = z - row.z + reach_[2];
