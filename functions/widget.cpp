@@ -171,6 +171,7 @@ const function_row methods[] = {
 }  // namespace
 
 varentry* functions_widget_init(var_scope* func) {
+  if (widget_methods) var_scope_destroy(widget_methods);
   widget_methods = var_scope_create();
   add_functions(widget_methods, methods);
   return add_functions(var_add_struct(func, "widget")->as_scope(), rows);
