@@ -43,6 +43,16 @@ with Server(program, sample=True) as server:
     check(user.picture("Main")[0] == 100, "a picture of the new size")
     user.value("$root.view.Main.size.x = 256")
 
+    # A flight goes through the places that were recorded.
+    for x in (111, 222, 333):
+        user.value(f"$root.view.Main.cam.pos.x = {x}.0")
+        if x < 333:
+            user.line.command("VIEW_SAVEPOS flight")
+    user.line.command("VIEW_PLAY flight")
+    wait_until(lambda: user.value("$root.view.Main.playdir") == "0", "the flight ends")
+    check(user.value("$root.view.Main.cam.pos.x") == "222.000000", "it ends at the last place")
+    user.line.command("! generic/view/present")
+
     # Two views show two volumes: one its own, the other the current one.
     user.line.command("VIEW_ADD side")
     user.value("$root.view.side.viewflags = 3")

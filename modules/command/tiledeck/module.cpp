@@ -36,7 +36,7 @@ int view_del(cmdentry* row, cmd_context* context, char* args) {
   view* const where = read_view(call);
   if (call.answered()) return 0;
   if (!viewroot->next) return call.fail("The last view has to stay.");
-  view_destroy_view(where, 1);
+  view_destroy_view(where, where->widget ? 0 : 1);  // a window with widgets may hold others, too
   return call.ok();
 }
 
