@@ -285,8 +285,9 @@ class sender {
   // One round for all viewers; how long to wait for the next.
   pause serve(const std::vector<viewer_handle>& all) {
     const auto start = steady::now();
-    std::erase_if(pictures_, [&](const auto& each) { return each.first.use_count() <= 1; });
     std::vector<std::pair<viewer*, on_air*>> seen;
+    std::map<std::shared_ptr<shown_picture>, on_air> before;  // what nobody sees any more goes with it
+    before.swap(pictures_);
     for (const viewer_handle& who : all) {
       std::shared_ptr<shown_picture> picture;
       int x, y;
@@ -297,11 +298,13 @@ class sender {
         y = now_valid.pointer_y;
       }
       if (!picture) continue;
+      if (auto known = before.extract(picture)) pictures_.insert(std::move(known));
       on_air& shown = pictures_.try_emplace(picture, picture).first->second;
       shown.tiles.update();
       shown.order = shown.tiles.nearest_first(x, y);
       seen.emplace_back(who.get(), &shown);
     }
+    before.clear();
     bool sent;
     do {
       sent = false;

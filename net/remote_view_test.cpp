@@ -8,6 +8,7 @@
 #include <functional>
 #include <mutex>
 #include <set>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -18,6 +19,7 @@
 #include "language/session.h"
 #include "net/remote_packets.h"
 #include "net/remote_tiles.h"
+#include "platform/shown_picture.h"
 
 namespace {
 
@@ -256,8 +258,35 @@ TEST_CASE("viewers see their windows, whatever gets lost on the way") {
   remote_viewer_packet(watcher.who, press);
   queued_event none;
   CHECK_FALSE(input_dequeue(&none));
+  // The picture of a window goes with the last one who sees it.
+  remote_viewer_remove(watcher.who);
+  remote_viewer_remove(stream.who);
+  remote_viewer_remove(lossy.who);
+  const auto is_seen = [&] {
+    const command_guard guard(command_lock());
+    return ggi_shown_picture(left->visual).use_count() > 1;
+  };
+  for (int i = 0; i < 1000 && is_seen(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  CHECK_FALSE(is_seen());
+
   const test_viewer stranger(authSessionAdd("stranger", "", 0), delivery::reliable, "left");
   CHECK(!stranger.who);
+}
+
+TEST_CASE("without viewers a flush copies nothing") {
+  gg_stem* const stem = ggNewStem();
+  ggi_visual* const visual = ggiOpen(stem, "memory");
+  std::weak_ptr<shown_picture> shown = ggi_shown_picture(visual);
+  CHECK(shown.expired());
+  const std::shared_ptr<shown_picture> held = ggi_shown_picture(visual);
+  CHECK(held->width == 640);
+  ggiPutPixel(visual, 3, 70, 5);
+  CHECK(held->pixels[3 + 70 * 640] == 0);
+  ggiFlushRegion(visual, 0, 64, 10, 10);
+  CHECK(held->pixels[3 + 70 * 640] == 5);
+  CHECK(held->changed[1] == held->changed[0] + 1);
+  ggiClose(visual);
+  ggDelStem(stem);
 }
 
 TEST_CASE("tiles take the form that suits them") {
