@@ -165,7 +165,7 @@ void view_widget::take_picture() {
 
   std::vector<widget_area> taken(size_t(columns) * rows);
   const auto take = [&](int64_t first, int64_t last, int) {
-    std::vector<ggi_pixel> scratch(block * block);
+    std::vector<ggi_pixel> scratch(size_t{block} * block);
     for (auto i = static_cast<int>(first); i < last; ++i) {
       const int x = i % columns * block, y = i / columns * block;
       if (!all && !has_changes(*where, x, y)) continue;
