@@ -53,6 +53,7 @@ class ZT_API_CLASS MirelMesh : public MirelObject {
   explicit MirelMesh(int vertex_count = 0, int line_count = 0);
   ~MirelMesh() override;
 
+  ggi_colorframe* getIconCf(int width, int height, int) override;
   const char* getAttribute(const char* key) override;  // good until the next call
   const char* getType() override;
   MirelObject* Next() override;

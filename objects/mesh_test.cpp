@@ -1,5 +1,7 @@
 #include "objects/mesh.h"
 
+#include "images/colorframe.h"
+
 #include <doctest/doctest.h>
 
 #include <string>
@@ -121,4 +123,24 @@ TEST_CASE("normals stay square to a surface that is scaled") {
   strip.vertexnormals = {{1, 1, 0}};
   tristrip_transform(&strip, about({0, 0, 0}, {2, 0, 0, 0, 1, 0, 0, 0, 1}));
   CHECK(dot(strip.vertexnormals[0], strip.vertices[1]) == doctest::Approx(0));
+}
+
+TEST_CASE("a mesh has a thumbnail") {
+  MirelMesh mesh;
+  const auto picture = [&mesh](int width, int height) {
+    ggi_colorframe* const icon = mesh.getIconCf(width, height, 0);
+    std::string text;
+    for (int i = 0; i < icon->width * icon->height; ++i) {
+      if (i > 0 && i % icon->width == 0) text += "/";
+      text += icon->pixels[i].a ? "#" : ".";
+    }
+    ggi_colorframe_free(icon);
+    return text;
+  };
+  CHECK(picture(3, 2) == ".../...");
+  CHECK(picture(0, 0).size() == 32 * 33 - 1);
+  mesh.addVertexLine({0, 0, 5});
+  mesh.addVertexLine({10, 0, 0});
+  mesh.addVertexLine({10, 10, 0});
+  CHECK(picture(5, 0) == "#####/....#/....#/....#/....#");
 }

@@ -5,6 +5,8 @@
 
 #include "core/matrix.h"
 #include "core/parallel.h"
+#include "objects/mesh.h"
+#include "view/outlines.h"
 #include "view/transforms.h"
 #include "view/volumes_in_view.h"
 #include "volume/field_access.h"
@@ -109,6 +111,12 @@ void frame::prepare() {
   scene_.to_view = voxel_to_world(volume, view_get_FoR(where_));
   scene_.to_voxel = inverse(scene_.to_view);
   lamina_renderer_mkloccuts(instance_, &volume, scene_.cuts);
+}
+
+void frame::outline() const {
+  if (MirelMesh* const mesh = mesh_get_byidtype(where_->name, "MRView")) {
+    mesh_CAMPLANE_adjust_to_view(mesh, where_);
+  }
 }
 
 void frame::find_leaps() {

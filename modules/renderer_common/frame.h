@@ -48,6 +48,7 @@ class frame {
   template <class Kernel>
   void draw() {
     prepare();
+    outline();
     find_leaps();
     frame_pace pace(where_, quality_, shows_progress_);
     for (int side = 1; side >= (where_->stereo_mode != 0 ? -1 : 1); side -= 2) {
@@ -70,6 +71,7 @@ class frame {
 
  private:
   void find_fields(const ef_vector& place);
+  void outline() const;  // for other views
   void find_leaps();
   block_size size() const { return {scene_.size[0], scene_.size[1], scene_.size[2]}; }
   const brick_ranges& ranges() const;

@@ -1,5 +1,9 @@
 #include "modules/renderer_common/slice.h"
 
+#include "objects/mesh.h"
+#include "objects/tristrip.h"
+#include "view/outlines.h"
+
 const char* const greymodes2d[] = {"GREY", "MIP", "MiIP", "CVP", "RGB", "NORMRGB", nullptr};
 
 voxel_box::voxel_box(const clip_box& box, const voxelfield& volume) {
@@ -44,6 +48,7 @@ pixel_span voxel_box::pixels_inside(const pixel_line& line, int count) const {
 
 slice_layout::slice_layout(const frame& next)
     : where_(*next.what().where),
+      instance_(*next.what().instance),
       volume_(*next.what().volume),
       selected_(next.place()),
       width_(where_.width / where_.mosaic_x),
@@ -59,6 +64,28 @@ slice_layout::slice_layout(const frame& next)
 pixel_line slice_layout::line_of(const tile& part) const {
   const auto along = [&](int i) { return static_cast<double>(part.number) * where_.mosaic_delta[i]; };
   return {origin_ + along(0) * right_ + (along(1) + part.row) * down_ + along(2) * deeper_, right_};
+}
+
+void slice_layout::outline(const affine_map& to_view) const {
+  MirelMesh* const mesh = mesh_get_byidtype(where_.name, "MRView");
+  tristrip* const strip = tristrip_get_byname(where_.name);
+  if ((!mesh && !strip) || !has_tiles()) return;
+  const vector3 corner = to_view(origin_);
+  const vector3 edge1 = to_view.turn((width_ - 1.0) * right_), edge2 = to_view.turn((height_ - 1.0) * down_);
+  const int mode = instance_.rendermodenum;
+  if (mode == SLICE_MIP || mode == SLICE_MIIP || mode == SLICE_CVP) {
+    const vector3 edge3 = to_view.turn(double(slab_thickness(instance_)) * deeper_);
+    const vector3 front = corner - 0.5 * edge3;
+    if (mesh) mesh_SLICE_make(mesh, &where_, &front, &edge1, &edge2, &edge3, nullptr);
+    return;
+  }
+  if (mesh) mesh_FRAME_make(mesh, &where_, &corner, &edge1, &edge2, nullptr, nullptr);
+  const auto moved = [&] {
+    const std::vector<vector3>& points = strip->vertices;
+    return points.size() != 4 || points[0] != corner || points[1] != corner + edge1 ||
+           points[3] != corner + edge2;
+  };
+  if (strip && moved()) tristrip_FRAME_make(strip, corner, edge1, edge2, nullptr);
 }
 
 bool slice_layout::moves_on() const {

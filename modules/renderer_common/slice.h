@@ -77,6 +77,8 @@ class slice_layout {
   const vector3& deeper() const { return deeper_; }
   // The position that a slice shows, in the dimensions from the fourth on; false outside the volume.
   bool find_place(int64_t number, ef_vector* place) const;
+  // Reshapes the meshes that show this slice in other views.
+  void outline(const affine_map& to_view) const;
   int64_t slices() const { return has_tiles() ? int64_t{where_.mosaic_x} * where_.mosaic_y : 0; }
   int64_t first_slice() const { return -int64_t{where_.mosaic_dy} * where_.mosaic_x - where_.mosaic_dx; }
   bool moves_on() const;  // do slices show different positions?
@@ -85,6 +87,7 @@ class slice_layout {
   bool has_tiles() const { return width_ > 0 && height_ > 0; }
 
   const view& where_;
+  const renderer& instance_;
   const voxelfield& volume_;
   const ef_vector& selected_;
   const int width_, height_;  // of a tile
@@ -112,6 +115,7 @@ class slice_kernel {
         whole_({ef_vector_null, what_.volume->size}, *what_.volume),
         shown_(what_.volume->clip, *what_.volume),
         bright_(instance_.clip, *what_.volume) {
+    layout_.outline(what_.to_view);
     find_sources(next);
   }
 

@@ -1,6 +1,7 @@
 #include "language/bindings.h"
 #include "modules/renderer_common/plain_lit_testing.h"
 #include "modules/renderer_common/plain_slices_testing.h"
+#include "objects/mesh.h"
 #include "view/transforms.h"
 
 namespace {
@@ -143,4 +144,24 @@ TEST_CASE_FIXTURE(plane_world, "keys lead from voxel to voxel of a class") {
   CHECK(std::string(where->caption) == "Nothing found - back to start.");
   CHECK(press("SearchBack") == "18.5 14.5 10.5");
   for (const char* const place : {"0.5 14.5 10.5", "9.5 3.5 4.5"}) CHECK(press("SearchBack") == place);
+}
+
+TEST_CASE_FIXTURE(plane_world, "other views can show where a slice lies") {
+  auto* const mesh = new MirelMesh;
+  strcpy(mesh->id, "Main");
+  instance->type->renderframe(where, instance, RENDER_NORMAL);
+  CHECK(mesh->vertices.empty());  // a user's mesh with that name
+  strcpy(mesh->type, "MRView");
+  instance->type->renderframe(where, instance, RENDER_NORMAL);
+  REQUIRE(mesh->vertices.size() == 4);
+  // The view's position is the middle of its picture.
+  const vector3 middle = 0.5 * (mesh->vertices[0] + mesh->vertices[2]);
+  CHECK(length(middle - where->vpos) < 1);
+  CHECK(length(mesh->vertices[1] - mesh->vertices[0]) == doctest::Approx((where->width - 1) / where->zoom));
+  instance->rendermodenum = 1;
+  instance->maxdepth = 20.4;
+  instance->type->renderframe(where, instance, RENDER_NORMAL);
+  REQUIRE(mesh->vertices.size() == 8);
+  CHECK(length(mesh->vertices[4] - mesh->vertices[0]) == doctest::Approx(20));
+  delete mesh;
 }
