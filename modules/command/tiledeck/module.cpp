@@ -72,10 +72,11 @@ int view_font(cmdentry* row, cmd_context* context, char* args) {
   if (!call.answered() && !chosen) call.invalid("number");
   if (call.answered()) return 0;
   if (for_all) {
-    font_make_default(chosen);
+    global_state.text_font = chosen;
     view_mark_all_for_disp_with(VIEW_MERGE);
   } else {
     where->font = chosen;
+    sync_send_field(where, &where->font);
     where->changed |= VIEW_MERGE;
   }
   return call.ok();
