@@ -247,6 +247,7 @@ void take_stream_packet(tcp_connection* connection, std::string_view packet) {
     if (visitor.refused) wait_after_wrong_login(connection);
     role.who = visitor.who;
     if (role.who) {
+      connection->type = CONN_REMOTE_VIEW;
       remote_viewer_write(role.who, visitor.reply);
     } else {
       tcp_write(connection, visitor.reply);
@@ -514,6 +515,7 @@ int httpHandleMarigold(tcp_connection* connection, http_request& request) {
               "HTTP/1.1 101 Switching Protocols\r\nUpgrade: marigold\r\nConnection: Upgrade\r\n\r\n");
     if (request.method == HTTP_HEAD || !tcp_flush(connection)) return 0;
     become(connection, marigold_stream_reader);
+    connection->type = CONN_LINE_LOGIN;  // has to say who it is before long
     return 0;
   }
   static constexpr struct {
