@@ -4,6 +4,7 @@
 #include "commands/object_references.h"
 #include "gui/window.h"
 #include "gui/window_placement.h"
+#include "modules/command_common/new_names.h"
 
 ZT_MODULE(command, window);
 
@@ -13,14 +14,13 @@ constexpr size_t longest_name = 31;
 
 int window_add(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name width height [x y])");
-  const std::string name = call.word(longest_name, "name");
+  const std::string wanted = call.word(longest_name, "name");
   const int width = call.int_in(1, ggi_largest_size, "width=1..16384");
   const int height = call.int_in(1, ggi_largest_size, "height=1..16384");
   const int x = call.int_in(-ggi_largest_size, ggi_largest_size, "x=-16384..16384", window_unplaced);
   const int y = call.int_in(-ggi_largest_size, ggi_largest_size, "y=-16384..16384", window_unplaced);
   if (call.answered()) return 0;
-  if (window_find_by_name(name.c_str())) return call.fail("There is a window of that name.");
-  window* const made = window_allocate(name.c_str());
+  window* const made = window_allocate(free_name(wanted, longest_name, window_find_by_name).c_str());
   if (window_create_visual(made) != 0) {
     window_free(made);
     return call.fail("The window cannot be opened.");
@@ -28,7 +28,7 @@ int window_add(cmdentry* row, cmd_context* context, char* args) {
   window_resize(made, width, height);
   if (x != window_unplaced && y != window_unplaced) window_move(made, x, y);
   window_set_current(made);
-  return call.ok();
+  return added(call, made->name);
 }
 
 int window_del(cmdentry* row, cmd_context* context, char* args) {

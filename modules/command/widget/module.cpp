@@ -1,0 +1,254 @@
+// Widgets by commands: scripts build the contents of windows.
+//
+// A new kind is a function that reads its arguments and makes it, and a row with widget_add<that function>.
+// The options for the place, the stretching and the command are the same for all.
+#include <algorithm>
+#include <cstring>
+
+#include "commands/object_references.h"
+#include "gui/event_loop.h"
+#include "gui/widgets/stock.h"
+#include "gui/widgets/view_widgets.h"
+#include "gui/window.h"
+#include "gui/window_placement.h"
+#include "images/colorframe.h"
+#include "language/input_vars.h"
+#include "language/module.h"
+#include "modules/command_common/new_names.h"
+#include "view/view.h"
+
+ZT_MODULE(command, widget);
+
+namespace {
+
+constexpr size_t longest_name = 31, longest_text = 4095;
+
+ggi_widget* find_widget(const char* name) {
+  const varentry* const all = var_var_find_inscope(rootscope, "widget");
+  const varentry* const found =
+      all && all->has_scope() ? var_var_find_inscope(all->as_scope(), name) : nullptr;
+  return found && found->methods == widget_methods ? static_cast<ggi_widget*>(found->funcarg) : nullptr;
+}
+
+// ---- The kinds ----
+
+std::string read_text(command_call& call) { return call.next_text(longest_text).value_or(""); }
+
+ggi_widget* make_view(command_call& call) {
+  view* shown = nullptr;
+  call.read("view", parse_getview, &shown);
+  if (!call.answered() && !shown) call.invalid("view");
+  return call.answered() ? nullptr : ggiWidgetCreateViewWidget(shown);
+}
+
+ggi_widget* make_label(command_call& call) {
+  const auto text = call.next_text(longest_text);
+  return ggiWidgetCreateMRLabel(text ? text->c_str() : nullptr);
+}
+
+ggi_widget* make_message(command_call& call) {
+  const int columns = call.int_in(1, 1000, "columns=1..1000");
+  const std::string text = read_text(call);
+  return call.answered() ? nullptr : ggiWidgetCreateMessage(text.c_str(), columns);
+}
+
+ggi_widget* make_button(command_call& call) { return ggiWidgetMakeTextbutton(read_text(call).c_str()); }
+
+ggi_widget* make_text(command_call& call) {
+  const int columns = call.int_in(1, 1000, "columns=1..1000");
+  const int most = call.int_in(1, longest_text, "length=1..4095", 1023);
+  const std::string text = read_text(call);
+  return call.answered() ? nullptr : ggiWidgetCreateText(text.c_str(), columns, most);
+}
+
+ggi_widget* make_image(command_call& call) {
+  const std::string path = call.word(1023, "file");
+  if (call.answered()) return nullptr;
+  ggi_colorframe* picture = ggi_colorframe_read_png(path.c_str());
+  if (!picture) picture = ggi_colorframe_read_ppm(path.c_str());
+  if (!picture) picture = ggi_colorframe_read_jpg(path.c_str());
+  if (!picture) call.fail("The picture cannot be read.");
+  return picture ? ggiWidgetCreateImage(picture, nullptr) : nullptr;
+}
+
+// What WIDGET_GROUP_BEGIN opens.
+const struct group_kind {
+  const char* name;
+  ggi_widget* (*make)(command_call& call);
+} group_kinds[] = {
+    {"line",
+     [](command_call& call) {
+       return ggiWidgetCreateContainerLine(call.int_in(0, 1000, "gap=0..1000", 6), {});
+     }},
+    {"stack",
+     [](command_call& call) {
+       return ggiWidgetCreateContainerStack(call.int_in(0, 1000, "gap=0..1000", 6), {});
+     }},
+    {"frame",
+     [](command_call& call) {
+       return ggiWidgetCreateFrame(nullptr, call.int_in(0, 1000, "padding=0..1000", 6));
+     }},
+    {"scroller",
+     [](command_call& call) {
+       const int width = call.int_in(1, ggi_largest_size, "width=1..16384", 50);
+       return ggiWidgetCreateContainerScroller(nullptr, width,
+                                               call.int_in(1, ggi_largest_size, "height=1..16384", 50));
+     }},
+    {"window", [](command_call& call) { return ggiWidgetCreateWindow(read_text(call).c_str(), nullptr); }},
+};
+
+ggi_widget* make_group(command_call& call) {
+  const std::string wanted = call.word(longest_name, "kind");
+  const auto* const kind = std::find_if(std::begin(group_kinds), std::end(group_kinds),
+                                        [&](const group_kind& row) { return wanted == row.name; });
+  if (!call.answered() && kind == std::end(group_kinds)) call.invalid("kind");
+  return call.answered() ? nullptr : kind->make(call);
+}
+
+// ---- Where they go ----
+
+// A script keeps the name of its open group in a variable of its own, so that others may build at the same
+// time. The macros that it calls see it, too.
+constexpr const char* group_variable = "widgetgroup";
+
+varentry* open_group(const cmd_context* context) {
+  for (; context; context = context->parent) {
+    varentry* const found = context->scope ? var_var_find_inscope(context->scope, group_variable) : nullptr;
+    if (found && found->type == VAR_STRING && find_widget(found->as_string())) return found;
+  }
+  return nullptr;
+}
+
+void set_open_group(cmd_context* context, const ggi_widget* group) {
+  if (varentry* const old = var_var_find_inscope(context->scope, group_variable)) {
+    var_var_destroy_inscope(context->scope, old);
+  }
+  if (group) var_add_string(context->scope, group_variable, group->name.c_str());
+}
+
+struct common_options {
+  window* where = nullptr;
+  widget_area area;
+  std::string stretch, command;
+};
+
+common_options read_options(command_call& call) {
+  common_options options;
+  while (const char option = call.option("wsc")) {
+    if (option == 's') options.stretch = call.word(4, "stretch=NSWE");
+    if (option == 'c') options.command = call.word(longest_text, "command");
+    if (option != 'w') continue;
+    call.read("window", parse_getwindow, &options.where);
+    if (!call.answered() && !options.where) call.invalid("window");
+    options.area.x = call.int_in(-ggi_largest_size, ggi_largest_size, "x");
+    options.area.y = call.int_in(-ggi_largest_size, ggi_largest_size, "y");
+    options.area.width = call.int_in(0, ggi_largest_size, "width=0..16384");
+    options.area.height = call.int_in(0, ggi_largest_size, "height=0..16384");
+  }
+  return options;
+}
+
+uint32_t stretch_bits(const std::string& letters) {
+  constexpr char names[] = "NWSE";  // in the order of widget_stretch
+  uint32_t bits = 0;
+  for (const char letter : letters) {
+    if (const char* const found = strchr(names, toupper(static_cast<unsigned char>(letter))))
+      bits |= 1u << (found - names);
+  }
+  return bits;
+}
+
+// The command finds the members of the widget's variable in $widget.
+widget_callback runs(const std::string& line) {
+  const size_t end = std::min(line.find(' '), line.size());
+  const std::string name = line.substr(0, end), args = line.substr(std::min(end + 1, line.size()));
+  return [=](ggi_widget& widget, widget_cbtype reason, const widget_event* event) {
+    if (reason != WIDGET_ACTIVATE && reason != WIDGET_STATECHANGE) return;
+    var_scope* const members = var_scope_create();
+    const varentry* const variable = widget.variable();
+    for (int i = 0; variable && variable->has_scope() && i < variable->as_scope()->count; ++i) {
+      varentry* const member = variable->as_scope()->entries[i];
+      var_var_add_toscope_byref(members, member->name, VAR_LINK, member);
+    }
+    var_add_string(members, "name", widget.name.c_str());
+    var_add_string(members, "reason", widgetCbtypeToString(reason));
+    accept_input_schedule_command(name.c_str(), args.empty() ? nullptr : args.c_str(), 0, 1, nullptr, nullptr,
+                                  members, event ? event->session : nullptr);
+  };
+}
+
+template <ggi_widget* (*Make)(command_call&)>
+int widget_add(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, strchr(row->help, '('));
+  const common_options options = read_options(call);
+  const std::string wanted = call.word(longest_name, "name");
+  if (!call.answered() && wanted.empty()) call.invalid("name");
+  const varentry* const group = options.where ? nullptr : open_group(context);
+  ggi_widget* const parent = group ? find_widget(group->as_string()) : nullptr;
+  if (!call.answered() && !parent && !options.where) {
+    return call.fail("No group is open: say -w window x y width height.");
+  }
+  if (!call.answered() && parent && static_cast<int>(parent->children().size()) >= parent->most_children()) {
+    return call.fail("The group is full.");
+  }
+  if (call.answered()) return 0;
+  ggi_widget* const made = Make(call);
+  if (call.answered()) {
+    ggiWidgetDestroy(made);
+    return 0;
+  }
+  const std::string name = free_name(wanted, longest_name, find_widget);
+  if (!options.stretch.empty()) made->stretch = stretch_bits(options.stretch);
+  if (!options.command.empty()) made->callback = runs(options.command);
+  if (parent) {
+    ggiWidgetLinkChild(parent, -1, made);
+  } else {
+    const widget_area& area = options.area;
+    window_attach_widget(options.where, nullptr, made, area.x, area.y, area.width, area.height, 0);
+  }
+  ggiWidgetPublish(made, name.c_str());
+  if (Make == make_group) set_open_group(context, made);
+  return added(call, name.c_str());
+}
+
+int widget_group_end(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "()", command_call::optional);
+  if (call.answered()) return 0;
+  const varentry* const group = open_group(context);
+  if (!group) return call.fail("No group is open.");
+  const ggi_widget* outer = find_widget(group->as_string())->parent();
+  if (outer && (!outer->parent() || find_widget(outer->name.c_str()) != outer)) outer = nullptr;
+  set_open_group(context, outer);
+  return call.ok();
+}
+
+int widget_del(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name)");
+  const std::string name = call.word(longest_name, "name");
+  ggi_widget* const widget = call.answered() ? nullptr : find_widget(name.c_str());
+  if (!call.answered() && !widget) call.invalid("name");
+  if (call.answered()) return 0;
+  ggiWidgetDestroy(widget);
+  return call.ok();
+}
+
+cmdentry commands[] = {
+    cmd_section("# Groups"),
+    {"WIDGET_GROUP_BEGIN", "Open a group for the next widgets ([opts] name kind ...)",
+     widget_add<make_group>},
+    {"WIDGET_GROUP_END", "Close the group that was opened last ()", widget_group_end},
+
+    cmd_section("# Widgets"),
+    {"WIDGET_VIEW", "Show a view in a window ([opts] name view)", widget_add<make_view>},
+    {"WIDGET_LABEL", "Show a text ([opts] name [text])", widget_add<make_label>},
+    {"WIDGET_MESSAGE", "Show a text that wraps ([opts] name columns text)", widget_add<make_message>},
+    {"WIDGET_BUTTON", "Make a button ([opts] name text)", widget_add<make_button>},
+    {"WIDGET_TEXT", "Make a line to type into ([opts] name columns [length [text]])", widget_add<make_text>},
+    {"WIDGET_IMAGE", "Show a picture file ([opts] name file)", widget_add<make_image>},
+    {"WIDGET_DEL", "End a widget with all that is in it (name)", widget_del},
+    {},
+};
+
+}  // namespace
+
+ZT_COMMAND_MODULE(widget, commands)
