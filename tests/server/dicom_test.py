@@ -1,5 +1,6 @@
 """Files of DICOM series, named on the command line, become volumes: right values, places and order."""
 
+import math
 import os
 import pathlib
 import random
@@ -239,6 +240,21 @@ def test_promises(folder):
         converter.returncode = os.waitstatus_to_exitcode(status)
         check(options or converter.returncode != 0, "it must be refused")
         check(used.ru_maxrss < 400_000, f"{options}: {used.ru_maxrss >> 10} MB")
+
+
+def test_diffusion(folder):
+    """Each file of a diffusion series tells its weight and direction."""
+    directions = [(0, 0, 0), (1, 0, 0), (0, 1, 0), (0, 0, 1), (0.6, 0.8, 0), (0.6, 0, 0.8), (0, 0.6, 0.8)]
+    for number, g in enumerate(directions):
+        signal = round(40000 * math.exp(-0.2 * (g[0] ** 2 + g[1] ** 2) - 1.4 * g[2] ** 2))
+        weight = {"0018,9087": dicom.element("0018,9087", "FD", struct.pack("<d", 1000.0 if number else 0.0)),
+                  "0018,9089": dicom.element("0018,9089", "FD", struct.pack("<3d", *g))}
+        dicom.write(folder / f"{number}.dcm", [signal] * 30, WIDTH, HEIGHT, number, further=weight, g0020_0013=number,
+                    g0020_0032=[0.0, 0, 0], g0020_0037=[1.0, 0, 0, 0, 1, 0])
+    with Server(program, str(folder)) as server:
+        line = server.line()
+        check(line.command("VOL_DTI . adc t ADC") == ["303 O.K. adc"], "VOL_DTI")
+        check(abs(numbers(line, "$root.func.mirel.getvoxelnorm(2, 2, 0)")[0] - 600) <= 1, "mean diffusivity")
 
 
 def test_differing_scales(folder):

@@ -57,8 +57,6 @@ void collect(DcmItem& item, bool nested, attributes& found) {
   }
 }
 
-// --- Where frames lie.
-
 using vector3 = std::array<double, 3>;
 
 template <size_t Count>
@@ -67,6 +65,29 @@ bool read_numbers(DcmItem& item, const DcmTagKey& tag, std::array<double, Count>
     if (item.findAndGetFloat64(tag, numbers[i], static_cast<unsigned long>(i), OFTrue).bad()) return false;
   return true;
 }
+
+// How a picture is weighted by diffusion, as b_xx, b_xy, b_xz, b_yy, b_yz, b_zz: said so, or by a direction.
+void add_b_matrix(DcmItem& item, attributes& found) {
+  const DcmTagKey parts[] = {DCM_DiffusionBValueXX, DCM_DiffusionBValueXY, DCM_DiffusionBValueXZ,
+                             DCM_DiffusionBValueYY, DCM_DiffusionBValueYZ, DCM_DiffusionBValueZZ};
+  std::array<double, 6> b = {};
+  double weight = 0;
+  std::array<double, 3> g = {};
+  size_t known = 0;
+  while (known < b.size() && item.findAndGetFloat64(parts[known], b[known], 0, OFTrue).good()) ++known;
+  if (known < b.size()) {
+    if (item.findAndGetFloat64(DCM_DiffusionBValue, weight, 0, OFTrue).bad()) return;
+    const bool directed = read_numbers(item, DCM_DiffusionGradientOrientation, g);
+    if (weight != 0 && !directed) return;
+    b = {weight * g[0] * g[0], weight * g[0] * g[1], weight * g[0] * g[2],
+         weight * g[1] * g[1], weight * g[1] * g[2], weight * g[2] * g[2]};
+  }
+  std::string text;
+  for (const double part : b) text += (text.empty() ? "" : "\\") + number_text(part);
+  found[DCM_DiffusionBMatrixSequence] = {"Image/DTI_BTensor", text};
+}
+
+// --- Where frames lie.
 
 // Frames without a position of their own stay in their order.
 slice_place place_of(DcmItem& frame, DcmItem& shared) {
@@ -274,6 +295,7 @@ void dicom_file::write_comments(FILE* output, const frame_stack& stack) {
   dataset_->findAndGetSequenceItem(DCM_SharedFunctionalGroupsSequence, groups);
   if (groups) collect(*groups, true, shared);
   describe_grey(shared, true);
+  if (frames_ == 1) add_b_matrix(*dataset_, shared);
   // Doses say how far each frame lies from the first.
   double first = 0, last = 0;
   if (frames() > 1 && dataset_->findAndGetFloat64(DCM_GridFrameOffsetVector, first).good() &&
@@ -290,6 +312,7 @@ void dicom_file::write_comments(FILE* output, const frame_stack& stack) {
     attributes own;
     collect(*groups_of_frame, true, own);
     describe_grey(own, false);
+    add_b_matrix(*groups_of_frame, own);
     std::string slice = "[*,*," + std::to_string(i % stack.height);
     if (stack.times > 1) slice += "," + std::to_string(i / stack.height);
     for (const auto& [tag, known] : own) write(known.key + slice + "]", known.value);
