@@ -337,6 +337,8 @@ int voxel_settovars(voxelfield* volume) {
     const std::string any = key + "*";
     const bool exists = volume_metadata_get_var_byname_old(store, any.c_str(), nullptr) == 0;
     set((exists ? any : key + title).c_str(), text);
+    const std::string first = "**" + any;  // would be read before it
+    if (volume_metadata_get_var_byname_old(store, first.c_str(), nullptr) == 0) set(first.c_str(), text);
   };
   volume_metadata_erase_var(store, "Voxel/Physicalsize");
   set("Image/Physicalsize", text_of(" ", store->physicalsize, 3));

@@ -44,18 +44,6 @@ int move_into(voxelfield* target, voxelfield* member, const ef_vector& position)
 
 // ---- Geometry ----
 
-// What the joined metadata say about placement and grey values. Without a word from DICOM the volume keeps
-// what it has.
-void derive_geometry(voxelfield* volume) {
-  volume_metadata_consolidate(volume->metadata, &volume->size);
-  for (const char* any : {"Dicom/*", "**Dicom/*"}) {
-    if (volume_metadata_get_var_byname_old(volume->metadata, any, nullptr) != 0) continue;
-    voxel_getfromvars(volume, 1);
-    break;
-  }
-  voxelfield_checkphysicalsize(volume);
-}
-
 void inherit_flags(voxelfield* target, const voxelfield* member) {
   target->flags |= member->flags & (VOL_NOTLOADED | VOL_SELECTED | VOL_NONSPATIAL);
 }
@@ -66,11 +54,7 @@ void inherit_placement(voxelfield* target, const voxelfield* source) {
   target->group = 0;
   target->clip = {ef_vector_null, target->size};
   zt_strncpy(target->FrameOfReference, source->FrameOfReference, sizeof target->FrameOfReference);
-  volume_metadata& to = *target->metadata;
-  const volume_metadata own = std::exchange(to, *source->metadata);
-  to.vars = own.vars;
-  to.count = own.count;
-  to.capacity = own.capacity;
+  copy_scales(target->metadata, *source->metadata);
 }
 
 // ---- Growing ----
@@ -103,6 +87,16 @@ void add_metadata(volume_metadata* target, const volume_metadata* source) {
 
 }  // namespace
 
+void volume_follow_metadata(voxelfield* volume) {
+  volume_metadata_consolidate(volume->metadata, &volume->size);
+  for (const char* any : {"Dicom/*", "**Dicom/*"}) {
+    if (volume_metadata_get_var_byname_old(volume->metadata, any, nullptr) != 0) continue;
+    voxel_getfromvars(volume, 1);
+    break;
+  }
+  voxelfield_checkphysicalsize(volume);
+}
+
 int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int dimension) {
   const int first = target->size[dimension];
   int64_t extent = first;
@@ -130,7 +124,7 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
     position[dimension] += size;
   }
   volumes_destroy(members);
-  derive_geometry(target);
+  volume_follow_metadata(target);
   target->changed |= VOLUME_CHANGED;
   volume_data_changed();
   return 0;
@@ -153,7 +147,7 @@ int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
   place_metadata(&copy, dimension, first, size);
   add_metadata(a->metadata, &copy);
   volume_metadata_destroy(&copy);
-  derive_geometry(a);
+  volume_follow_metadata(a);
   inherit_flags(a, b);
   a->changed |= VOLUME_CHANGED;
   volume_data_changed();
@@ -210,7 +204,7 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
     inherit_flags(stack, member);
   }
   volumes_destroy(members);
-  derive_geometry(stack);
+  volume_follow_metadata(stack);
   stack->changed = VOLUME_CHANGED;
   return stack;
 }

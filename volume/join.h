@@ -14,3 +14,7 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
 // Makes one volume of the members, each at its `grouppos`, and destroys them. Null when two would overlap or
 // memory is short; the members then stay.
 voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& members);
+
+// What the metadata of a volume that was put together say about placement and grey values. Without a word
+// from DICOM it keeps what it has.
+void volume_follow_metadata(voxelfield* volume);

@@ -117,5 +117,8 @@ ZT_API int volume_metadata_swapdim(volume_metadata* store, int a, int b);
 // Values for any position along the dimension become one for each index from `first` up to `end`.
 ZT_API int volume_metadata_expand(volume_metadata* store, int dimension, int first, int end);
 
+// All but the variables: sizes, grey scale and window.
+void copy_scales(volume_metadata* target, const volume_metadata& source);
+
 // Adds angles, positions in the slices' own axes and the heart phase, from DICOM attributes.
 ZT_API int volume_metadata_set_derived(volume_metadata* store);

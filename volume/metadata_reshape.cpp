@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <limits>
+#include <utility>
 #include <vector>
 
 #include "core/log.h"
@@ -249,4 +250,11 @@ int volume_metadata_copy_selected(volume_metadata* target, const volume_metadata
     if (!merge_run(*target, var.name, run)) return 1;
   }
   return 0;
+}
+
+void copy_scales(volume_metadata* target, const volume_metadata& source) {
+  const volume_metadata own = std::exchange(*target, source);
+  target->vars = own.vars;
+  target->count = own.count;
+  target->capacity = own.capacity;
 }

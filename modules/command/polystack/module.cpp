@@ -15,6 +15,12 @@ static cmdentry commands[] = {
     cmd_section("# Several volumes"),
     {"VOL_JOIN", "Join the selected volumes along an axis (axis)", vol_join},
     {"VOL_GROUP", "Sort and group volumes by their metadata (operation ...)", vol_group},
+
+    cmd_section("# New volumes from series"),
+    {"VOL_COLLAPSE", "Reduce a volume along an axis (source name axis mode [numbers])", vol_collapse},
+    {"VOL_SUBSAMPLE", "Make one voxel of several (source name fx fy fz mode)", vol_subsample},
+    {"VOL_DTI", "Map the diffusion tensors of a series (source name axis map)", vol_dti},
+    {"VOL_GLM", "Fit a linear model to a series (source name axis design column [map])", vol_glm},
     {},
 };
 

@@ -15,3 +15,8 @@ int vol_resample(cmdentry* row, cmd_context* context, char* args);
 int vol_swap(cmdentry* row, cmd_context* context, char* args);
 int vol_join(cmdentry* row, cmd_context* context, char* args);
 int vol_group(cmdentry* row, cmd_context* context, char* args);
+
+int vol_collapse(cmdentry* row, cmd_context* context, char* args);
+int vol_subsample(cmdentry* row, cmd_context* context, char* args);
+int vol_dti(cmdentry* row, cmd_context* context, char* args);
+int vol_glm(cmdentry* row, cmd_context* context, char* args);
