@@ -167,6 +167,12 @@ class_selection class_selection::all() {
   return selected;
 }
 
+class_selection class_selection::only(uint8_t value) {
+  class_selection selected(0);
+  selected.tables_[value / 128][value & 15] = static_cast<uint8_t>(1 << (value >> 4 & 7));
+  return selected;
+}
+
 void class_selection::mark(const uint8_t* classes, int width, uint64_t* row) const {
   HWY_DYNAMIC_DISPATCH(voxel_bits::mark)(tables_[0], tables_[1], classes, width, row);
 }

@@ -19,6 +19,7 @@ class ZT_API_CLASS class_selection {
  public:
   class_selection(uint32_t set);  // NOLINT: wherever one is wanted, the set will do
   static class_selection all();
+  static class_selection only(uint8_t value);
   bool has(uint8_t value) const { return tables_[value / 128][value & 15] >> (value >> 4 & 7) & 1; }
   // Sets the bits of a row where the class is selected, and clears the others.
   void mark(const uint8_t* classes, int width, uint64_t* row) const;
@@ -45,6 +46,8 @@ class ZT_API_CLASS voxel_mask {
   // Calls body(position) for the voxels of the mask, by z, y and x.
   template <class Body>
   void each(const Body& body) const;
+  template <class Body>
+  void each_in_row(int y, int z, const Body& body) const;  // body(x)
   void clear();
   void remove(const voxel_mask& others);
   void keep(const voxel_mask& others);  // only what is in both
@@ -57,14 +60,19 @@ class ZT_API_CLASS voxel_mask {
 };
 
 template <class Body>
+void voxel_mask::each_in_row(int y, int z, const Body& body) const {
+  for (size_t i = 0; i < words; ++i) {
+    for (uint64_t left = row(y, z)[i]; left; left &= left - 1) {
+      body(static_cast<int>(i) * 64 + std::countr_zero(left));
+    }
+  }
+}
+
+template <class Body>
 void voxel_mask::each(const Body& body) const {
   for (int z = 0; z < depth; ++z) {
     for (int y = 0; y < height; ++y) {
-      for (size_t i = 0; i < words; ++i) {
-        for (uint64_t left = row(y, z)[i]; left; left &= left - 1) {
-          body(voxel_position{static_cast<int>(i) * 64 + std::countr_zero(left), y, z});
-        }
-      }
+      each_in_row(y, z, [&](int x) { body(voxel_position{x, y, z}); });
     }
   }
 }

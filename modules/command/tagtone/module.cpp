@@ -62,6 +62,19 @@ static cmdentry commands[] = {
     {"GETSTATS", "Get statistics ([set]).", mod_command_tagtone_getstats},
     {"GETHISTOGRAM", "Get histogram ([set]).", mod_command_tagtone_gethistogram},
 
+    cmd_section("# Creating normals"),
+    voxel_command("NORM2", "Create normals ([surfaceset] [innerset] [sigma] [sigmago] [minlen]).",
+                  mod_command_tagtone_norm2),
+    voxel_command("NORM", "Create normals (targetclass [sigma factor type minlen]).",
+                  mod_command_tagtone_norm),
+
+    cmd_section("# Changing normals"),
+    voxel_command("NORMAL_FLIP", "flip sides of a class", mod_command_tagtone_normal_flip),
+    voxel_command("NORMAL_TRANSP", "Set normals to cause transparent rendering (transparency classset)",
+                  mod_command_tagtone_normal_transp),
+    {"NORMAL_AFFIN", "Apply an affine transform to normals. (classset aphi bphi atheta btheta)",
+     mod_command_tagtone_normal_affin},
+
     cmd_section("# Bitops on grey values"),
     voxel_command("MARKBITGD", "Make bit operations on grey for depth (mask newbits depth)",
                   mod_command_tagtone_markbitgd),

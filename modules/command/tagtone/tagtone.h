@@ -35,6 +35,12 @@ ZT_API int mod_command_tagtone_xchg_greyandback(cmdentry* row, cmd_context* cont
 ZT_API int mod_command_tagtone_mix_backtogrey(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagtone_erase_back(cmdentry* row, cmd_context* context, char* args);
 
+ZT_API int mod_command_tagtone_norm(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagtone_norm2(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagtone_normal_flip(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagtone_normal_transp(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagtone_normal_affin(cmdentry* row, cmd_context* context, char* args);
+
 ZT_API int mod_command_tagtone_getstats(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagtone_gethistogram(cmdentry* row, cmd_context* context, char* args);
 
