@@ -26,7 +26,8 @@ class majority {
   }
 
   void run() {
-    row_order order(classes_.depth, classes_.height, 1);
+    // A voxel sees one row further, and asks for voxels there: two slices must not do so in the same row.
+    row_order order(classes_.depth, classes_.height, 2);
     parallel_bands(classes_.depth, 1, [&](int64_t first, int64_t, int worker) {
       const int z = static_cast<int>(first);
       const row_order::guard whole(order, z);
