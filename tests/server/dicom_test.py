@@ -192,10 +192,16 @@ def test_dose(folder):
     dicom.write(folder / "dose.dcm", volume(range(4)), WIDTH, HEIGHT, 1, g0028_0008=4, g0028_0030=[2.0, 2.0],
                 g0020_0032=[0.0, 0.0, 10.0], g0020_0037=[1.0, 0, 0, 0, 1, 0],
                 further={"3004,000c": dicom.numbers("3004,000c", 0, 2.5, 5, 7.5),
+                         "3004,0002": dicom.element("3004,0002", "CS", b"GY"),
                          "3004,000e": dicom.numbers("3004,000e", 1.5e-7)})
     with Server(program, str(folder / "dose.dcm")) as server:
         line = server.line()
         check(numbers(line, "$root.vol[current].scale.z") == [2.5], "spacing")
+        nifti = folder / "dose.nii"
+        check(line.command(f"SAVEGREY -n {nifti}") == ["301 O.K."], "SAVEGREY")
+        slope, intercept = struct.unpack_from("<2f", nifti.read_bytes(), 112)
+        check(abs(slope - 1.5e-7) < 1e-12 and intercept == 0, f"{slope} {intercept}")
+        check(value(line, "$root.vol[current].meta.hu.unit") == "GY", "unit")
 
 
 def test_wide_pixels(folder):

@@ -66,6 +66,17 @@ bool read_numbers(DcmItem& item, const DcmTagKey& tag, std::array<double, Count>
   return true;
 }
 
+// Doses have a scale of their own.
+void add_dose_scale(DcmItem& item, attributes& found) {
+  double dose = 0;
+  if (item.findAndGetFloat64(DCM_DoseGridScaling, dose).bad() || found.contains(DCM_RescaleSlope)) return;
+  found[DCM_RescaleSlope] = {"Dicom/(0028,1053)RescaleSlope", number_text(dose)};
+  found[DCM_RescaleIntercept] = {"Dicom/(0028,1052)RescaleIntercept", "0"};
+  OFString unit;
+  if (item.findAndGetOFString(DCM_DoseUnits, unit).good())
+    found[DCM_RescaleType] = {"Dicom/(0028,1054)RescaleType", unit.c_str()};
+}
+
 // How a picture is weighted by diffusion, as b_xx, b_xy, b_xz, b_yy, b_yz, b_zz: said so, or by a direction.
 void add_b_matrix(DcmItem& item, attributes& found) {
   const DcmTagKey parts[] = {DCM_DiffusionBValueXX, DCM_DiffusionBValueXY, DCM_DiffusionBValueXZ,
@@ -262,6 +273,7 @@ void dicom_file::read_colours(int frame, std::vector<uint8_t>& pixels) {
 
 grey_scale dicom_file::scale(int frame) const {
   grey_scale file;
+  dataset_->findAndGetFloat64(DCM_DoseGridScaling, file.slope);
   for (DcmItem* const item : {static_cast<DcmItem*>(dataset_), frame_attributes(frame)}) {
     if (!item) continue;
     item->findAndGetFloat64(DCM_RescaleSlope, file.slope, 0, item != dataset_);
@@ -294,6 +306,7 @@ void dicom_file::write_comments(FILE* output, const frame_stack& stack) {
   DcmItem* groups = nullptr;
   dataset_->findAndGetSequenceItem(DCM_SharedFunctionalGroupsSequence, groups);
   if (groups) collect(*groups, true, shared);
+  add_dose_scale(*dataset_, shared);
   describe_grey(shared, true);
   if (frames_ == 1) add_b_matrix(*dataset_, shared);
   // Doses say how far each frame lies from the first.
