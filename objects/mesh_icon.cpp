@@ -21,7 +21,8 @@ ggi_colorframe* MirelMesh::getIconCf(int width, int height, int) {
   };
   const auto pixel_of = [&](const vector3& point) -> pixel {
     const auto along = [scale](double way, int size) {
-      return static_cast<int>(std::clamp<double>(size / 2 + scale * size * way, 0, size - 1));
+      const int middle = size / 2;
+      return static_cast<int>(std::clamp<double>(middle + scale * size * way, 0, size - 1));
     };
     return {along(point.x - centre.x, width), along(point.y - centre.y, height)};
   };

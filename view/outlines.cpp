@@ -29,10 +29,9 @@ static void paint(MirelMesh* mesh, const ggi_color* color) {
 
 int mesh_SLICE_make(MirelMesh* mesh, const view* where, const vector3* corner, const vector3* edge1,
                     const vector3* edge2, const vector3* edge3, const ggi_color* color) {
-  std::vector<vector3> points;
+  std::vector<vector3> points(8);
   for (int k = 0; k < 8; ++k) {
-    points.push_back(*corner + double(k & 1) * *edge1 + double(k >> 1 & 1) * *edge2 +
-                     double(k >> 2) * *edge3);
+    points[k] = *corner + double(k & 1) * *edge1 + double(k >> 1 & 1) * *edge2 + double(k >> 2) * *edge3;
   }
   paint(mesh, color);
   return reshape(mesh, where, points, {0, 1, 3, 2, 0, 4, 5, 7, 6, 4, -1, 1, 5, -1, 2, 6, -1, 3, 7});

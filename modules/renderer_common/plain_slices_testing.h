@@ -101,7 +101,8 @@ class plain_slices {
     return static_cast<int>(mix(plane(low[2]), plane(high[2]), share[2]));
   }
   int value(const rvox& at) const {
-    const int t = r.maxdepth + 0.5 < 1001 ? static_cast<int>(r.maxdepth + 0.5) : 0;
+    const double thickness = r.maxdepth + 0.5;
+    const int t = thickness < 1001 ? static_cast<int>(thickness) : 0;
     const int own = f.grey(norm, at.x >> 16, at.y >> 16, at.z >> 16);
     int most = 0, least = 65535;
     for (int k = 1; k <= t + 1; ++k) {

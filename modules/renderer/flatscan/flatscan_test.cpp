@@ -1,3 +1,4 @@
+#include "core/paths.h"
 #include "language/bindings.h"
 #include "modules/renderer_common/plain_lit_testing.h"
 #include "modules/renderer_common/plain_slices_testing.h"
@@ -74,7 +75,7 @@ TEST_CASE_FIXTURE(grey_world, "distances suit the mode") {
     CHECK(int{depth(17, 8, 6)} == c.far);
   }
   CHECK(run_command(instance->type, "RENDERER_MAKEDIST", "-x") == "501 Usage: RENDERER_MAKEDIST ([opts])\n");
-  strcpy(instance->field, make_volume("other")->name);
+  zt_strncpy(instance->field, make_volume("other")->name, sizeof instance->field);
   voxelfield_set_by_vf(volume);
   std::fill_n(depth.data, depth.size(), 9);
   CHECK(run_command(instance->type, "RENDERER_MAKEDIST", "-s").starts_with("504 "));
