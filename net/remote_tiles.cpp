@@ -186,7 +186,7 @@ std::vector<int> tiled_picture::nearest_first(int x, int y) const {
   const auto distance = [&](int tile) {
     const int middle_x = tile % columns() * remote::tile_side + remote::tile_side / 2;
     const int middle_y = tile / columns() * remote::tile_side + remote::tile_side / 2;
-    return std::max(std::abs(middle_x - x), std::abs(middle_y - y));
+    return std::max(std::abs(int64_t{middle_x} - x), std::abs(int64_t{middle_y} - y));
   };
   std::ranges::stable_sort(order, {}, distance);
   return order;
