@@ -44,7 +44,8 @@ struct plain_fill {
 TEST_CASE("fills spread by layers, and can be undone or kept") {
   const int sizes[][3] = {{150, 20, 9}, {64, 3, 40}, {1, 1, 1}, {700, 60, 30}};
   std::mt19937 random(1);
-  for (const auto& [width, height, depth] : sizes) {
+  for (const auto& size : sizes) {
+    const int width = size[0], height = size[1], depth = size[2];
     CAPTURE(width);
     std::vector<uint8_t> classes(size_t(width) * height * depth);
     for (uint8_t& value : classes) value = random() % 3 != 0;

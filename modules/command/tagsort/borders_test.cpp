@@ -124,7 +124,7 @@ struct folder_of_its_own {
 TEST_CASE("borders between classes are marked") {
   const staged_module module("command", "tagsort");
   const marking_sets classes;
-  const auto mark = [](const std::set<int>& from, std::vector<int> to) {
+  const auto mark = [](const std::set<int>& from, const std::vector<int>& to) {
     return [=](const random_volume&, std::vector<plain_block>& blocks) {
       for (plain_block& block : blocks) {
         for (const size_t i : borders_of(block, from)) {
@@ -150,7 +150,7 @@ TEST_CASE("borders between classes are marked") {
 TEST_CASE("classes flood others, whoever comes first") {
   const staged_module module("command", "tagsort");
   const marking_sets classes;
-  const auto plain = [](std::set<int> from, std::set<int> open, int repeats, bool carries) {
+  const auto plain = [](const std::set<int>& from, const std::set<int>& open, int repeats, bool carries) {
     return [=](const random_volume&, std::vector<plain_block>& blocks) {
       for (plain_block& block : blocks) flood(from, open, repeats, carries, &block);
       return "301 O.K.";
