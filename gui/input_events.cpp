@@ -1,5 +1,6 @@
 #include "gui/input_events.h"
 
+#include <algorithm>
 #include <atomic>
 #include <deque>
 #include <mutex>
@@ -76,10 +77,19 @@ bool aborts(const gii_event& event) {
   return true;
 }
 
+// Whoever moves the pointer may be a script or a program elsewhere: sums and differences have to fit an int.
+void restrain(gii_pointer_event* moved) {
+  constexpr int32_t farthest = 1 << 20;
+  for (int32_t* const each : {&moved->x, &moved->y, &moved->z, &moved->wheel}) {
+    *each = std::clamp(*each, -farthest, farthest);
+  }
+}
+
 // The lock is held.
 int enqueue(const queued_event& event) {
   if (waiting.size() >= input_queue_size) return 1;
   waiting.push_back(event);
+  if (kind_of(event.event) == kind::motion) restrain(&waiting.back().event.pointer);
   std::atomic_ref(global_state.events_queued).store(static_cast<int>(waiting.size()));
   return 0;
 }

@@ -470,7 +470,10 @@ void follow_windows() {
     all = viewers;
     const bool previews = global_state.pending_work & PENDING_FULL_RENDER;
     changed = previews != now_valid.previews;
-    now_valid = {input_mousestate.absolute.x, input_mousestate.absolute.y, previews,
+    const auto place = [](int coordinate) {
+      return std::clamp(coordinate, 0, ggi_largest_size);
+    };  // or unknown
+    now_valid = {place(input_mousestate.absolute.x), place(input_mousestate.absolute.y), previews,
                  global_state.remote_view.retransmit, global_state.remote_view.idletimeout};
     for (const viewer_handle& who : all) {
       const std::shared_ptr<shown_picture> before = who->picture;

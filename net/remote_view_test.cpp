@@ -251,6 +251,15 @@ TEST_CASE("viewers see their windows, whatever gets lost on the way") {
   CHECK(events ==
         std::vector<std::pair<int, uint32_t>>{{evKeyPress, 'a'}, {evKeyPress, 'a'}, {evKeyRelease, 'a'}});
 
+  // Nobody can move the pointer so far that sums overflow.
+  std::string far;
+  for (int i = 0; i < 4; ++i) far += std::string("\0\0\0\x80", 4);
+  remote_viewer_packet(
+      stream.who, remote::packet(0, std::string(16, 0), remote::subpacket(remote::pointer_absolute, far)));
+  queued_event moved;
+  REQUIRE(input_dequeue(&moved));
+  CHECK(moved.event.pointer.x == -(1 << 20));
+
   // Whoever may only watch changes nothing; whoever may not even do that sees nothing.
   const session_ptr guest = authSessionAdd("guest", "", SESSION_VIEW);
   test_viewer watcher(guest, delivery::reliable, "left");
