@@ -102,7 +102,7 @@ static void plain_similar(int axis, double sigma, double sigma_grey) {
       weights += weight;
       sum += weight * line[k];
     }
-    return static_cast<uint16_t>(sum / weights + 0.5);
+    return static_cast<uint16_t>(std::lround(sum / weights));
   });
 }
 
@@ -127,7 +127,7 @@ static void plain_cubes(std::vector<uint16_t>* result) {
               }
             }
           }
-          (*result)[(size_t{height} * z + y) * width + x] = static_cast<uint16_t>(sum / weights + 0.5);
+          (*result)[(size_t{height} * z + y) * width + x] = static_cast<uint16_t>(std::lround(sum / weights));
         }
       }
     }
@@ -188,7 +188,9 @@ int main(int argc, char** argv) {
   start.resize(grey.size());
   std::minstd_rand random(1);
   for (size_t i = 0; i < start.size(); ++i) {
-    const double x = i % width, y = i / width % height, z = i / (size_t{width} * height);
+    const size_t row = i / width, slice = row / height;
+    const auto x = static_cast<double>(i % width), y = static_cast<double>(row % height),
+               z = static_cast<double>(slice);
     const double texture = std::sin(x * 0.09) * std::sin(y * 0.08 + z * 0.03) * std::cos(z * 0.11);
     start[i] = static_cast<uint16_t>((texture > 0 ? 1400 : 900) + random() % 128);
   }

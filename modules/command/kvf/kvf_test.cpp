@@ -341,6 +341,7 @@ TEST_CASE("extra fields of any type are filtered along any dimension") {
         return 0.5 * sum + (whole ? 60 : 60.5);  // cut to whole numbers
       });
       extrafield_del(&volume.fields, field);
+      extrafield_free(field);
     }
   }
 }
