@@ -1,6 +1,8 @@
 #include "view/render.h"
 
 #include <algorithm>
+#include <cmath>
+#include <ctime>
 #include <exception>
 #include <string>
 #include <utility>
@@ -10,6 +12,7 @@
 #include "core/global_state.h"
 #include "core/log.h"
 #include "core/matrix.h"
+#include "core/parallel.h"
 #include "core/paths.h"
 #include "core/timer.h"
 #include "language/command.h"
@@ -74,17 +77,35 @@ bool shows_changed_volume(const renderer& instance) {
 
 // ---- One renderer instance ----
 
+// How long drawing takes, as far as coarser pictures can change it. Between how long it took and how long it
+// would have taken alone: while others keep the processors busy, large blocks would save little.
+class drawing_time {
+ public:
+  double seconds() const {
+    const double wall = timerSecsSinceStart() - start_, work = processor_seconds() - work_;
+    return std::sqrt(wall * std::min(wall, work / std::max(worker_count(), 1)));
+  }
+
+ private:
+  static double processor_seconds() {
+    timespec now = {};
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &now);
+    return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
+  }
+  const double start_ = timerSecsSinceStart(), work_ = processor_seconds();
+};
+
 // Gives the seconds that drawing took without what follows it.
 double draw(view* where, renderer* instance, int quality) {
   instance->changed &= ~RENDERER_OWES_FULL;
   instance->vobject = nullptr;
-  const double start = timerSecsSinceStart();
+  const drawing_time time;
   double seconds = 0;
   // What goes wrong counts as drawn: the next frame would fail in the same way.
   try {
     const renderer_type* const type = instance->type;
     if (type && type->renderframe) type->renderframe(where, instance, quality);
-    seconds = timerSecsSinceStart() - start;
+    seconds = time.seconds();
     if (quality == RENDER_PREVIEW) instance->changed |= RENDERER_OWES_FULL;
     if (type && type->postprocess) type->postprocess(where, instance);
   } catch (const std::exception& problem) {
