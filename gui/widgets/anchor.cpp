@@ -60,8 +60,12 @@ widget_anchor::~widget_anchor() {
 void widget_anchor::resize(int width, int height) {
   damage_.clear();
   area_ = {0, 0, width, height};
-  must_layout_ = true;
+  want_layout();
   damage(area_, false);
+}
+
+void widget_anchor::want_layout() {
+  if (!std::exchange(must_layout_, true)) wake_event_loop();
 }
 
 // ---- The pass ----
@@ -89,8 +93,12 @@ void widget_anchor::arrange() {
   for (ggi_widget* each : children()) {
     const widget_size& optimal = each->wanted().optimal;
     const widget_area& asked = each->wish;
-    each->place({asked.x, asked.y, asked.width > 0 ? asked.width : optimal.width,
-                 asked.height > 0 ? asked.height : optimal.height});
+    const auto size = [each](int wanted, int room, int likes, uint32_t both) {
+      return wanted > 0 ? wanted : (each->stretch & both) == both ? std::max(room, 0) : likes;
+    };
+    each->place({asked.x, asked.y,
+                 size(asked.width, area().width - asked.x, optimal.width, STRETCH_WEST | STRETCH_EAST),
+                 size(asked.height, area().height - asked.y, optimal.height, STRETCH_NORTH | STRETCH_SOUTH)});
   }
 }
 

@@ -51,6 +51,7 @@ class ZT_API_CLASS widget_anchor : public ggi_widget {
   friend class widget_tree;
   ~widget_anchor() override;
 
+  void want_layout();
   void paint_tree(ggi_widget* widget, const widget_area& part);
   void forget(const ggi_widget* tree);  // which leaves the window
   void update_pointer(const gii_event& event);
@@ -61,7 +62,7 @@ class ZT_API_CLASS widget_anchor : public ggi_widget {
   void start_rest();
 
   ggi_visual* visual_;
-  bool must_layout_ = true;
+  bool must_layout_ = false;
   bool painting_ = false;
   std::vector<painted_part> damage_;
   uint32_t next_stamp_ = 0;

@@ -140,7 +140,8 @@ bool has_changes(const view& where, int column, int row) {
 
 void view_widget::take_picture() {
   view* const where = shown();
-  if (!where) return;
+  if (!where || !anchor()) return;
+  anchor()->layout();  // what is seen depends on it
   eyes from = {picture<rpix>(where->fields, "RB right"), {}, where->stereo_mode, inside().x, inside().y};
   if (!from.right.has_size(where->width, where->height)) return;
   const picture<rpix> left(where->fields, "RB left");
@@ -168,6 +169,7 @@ void view_widget::take_picture() {
     std::vector<ggi_pixel> scratch(size_t{block} * block);
     for (auto i = static_cast<int>(first); i < last; ++i) {
       const int x = i % columns * block, y = i / columns * block;
+      if (x >= inside().width || y >= inside().height) continue;  // not seen; a new size takes all anew
       if (!all && !has_changes(*where, x, y)) continue;
       const int width = std::min(block, width_ - x), height = std::min(block, height_ - y);
       for (int row = 0; row < height; ++row) from.pack(x, y + row, width, &scratch[size_t(row) * width]);

@@ -160,7 +160,7 @@ void ggi_widget::changed(const widget_area& part) {
 void ggi_widget::ask_layout() {
   widget_anchor* const top = anchor();
   if (!top) return;
-  top->must_layout_ = true;
+  top->want_layout();
   top->damage(area_, false);
 }
 

@@ -189,10 +189,10 @@ class ZT_API_CLASS ggi_widget {
   const char* const type;
   std::string name;
   widget_padding padding;
-  uint32_t stretch = 0;                    // of widget_stretch
-  uint32_t flags = 0;                      // of widget_flags
-  widget_size at_least;                    // minimum and optimal size are not below it
-  widget_area wish;                        // its place in an anchor; the optimal size where there is none
+  uint32_t stretch = 0;  // of widget_stretch
+  uint32_t flags = 0;    // of widget_flags
+  widget_size at_least;  // minimum and optimal size are not below it
+  widget_area wish;  // its place in an anchor; without a size the optimal one, or to the edge if it stretches
   uint32_t hotkey = 0;                     // symbol
   const widget_palette* colors = nullptr;  // of it and all below; null: as its parent
   widget_callback callback;

@@ -31,6 +31,18 @@ int window_add(cmdentry* row, cmd_context* context, char* args) {
   return added(call, made->name);
 }
 
+int window_size(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(window width height)");
+  window* which = nullptr;
+  call.read("window", parse_getwindow, &which);
+  if (!call.answered() && !which) call.invalid("window");
+  const int width = call.int_in(1, ggi_largest_size, "width=1..16384");
+  const int height = call.int_in(1, ggi_largest_size, "height=1..16384");
+  if (call.answered()) return 0;
+  window_resize(which, width, height);
+  return call.ok();
+}
+
 int window_del(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(window)");
   window* which = nullptr;
@@ -62,6 +74,7 @@ int window_place(cmdentry* row, cmd_context* context, char* args) {
 
 cmdentry commands[] = {
     {"WINDOW_ADD", "Open a window (name width height [x y])", window_add},
+    {"WINDOW_SIZE", "Give a window another size (window width height)", window_size},
     {"WINDOW_DEL", "Close a window (window)", window_del},
     {"WINDOW_PLACE", "Keep a window beside another one (window reference side [edges])", window_place},
     {},

@@ -1,0 +1,36 @@
+"""The window of the start script: the mouse and keys turn, move and magnify the view, which has the window's size."""
+
+import sys
+
+from zemtal_server import DATA, Server, check, wait_until
+
+with Server(sys.argv[1]) as server:
+    line = server.line()
+    line.command("LOAD " + str(DATA / "letters.3d32"))
+
+    def value(expression):
+        return line.command(f"CECHO ${{{expression}}}")[0].removeprefix("303 O.K. ")
+
+    def act(*events):
+        for event in events:
+            check(line.command(f"EVENT_INJECT -w Main {event}") == ["301 O.K."], event)
+
+    def vector(name):
+        return value(f'$root.func.vector.tostring($root.view.Main.cam.{name}, 3)')
+
+    line.command("WINDOW_SIZE Main 320 240")
+    wait_until(lambda: value("$root.view.Main.size.x") == "320", "the view does not follow its window")
+
+    before = vector("dir")
+    act("MMOVE 100 100", "MPRESS left", "MMOVE 140 110", "MRELEASE left")
+    wait_until(lambda: vector("dir") != before, "the left button does not turn the view")
+
+    direction, before = vector("dir"), vector("pos")
+    act("MPRESS right", "MMOVE 160 130", "MRELEASE right")
+    wait_until(lambda: vector("pos") != before, "the right button does not move the view")
+    check(vector("dir") == direction, "moving turns the view")
+
+    for event in "MRELATIVE 0 0 0 1", "KCLICK 43":
+        before = float(value("$root.view.Main.zoom"))
+        act(event)
+        wait_until(lambda: float(value("$root.view.Main.zoom")) < before, f"{event} does not magnify")
