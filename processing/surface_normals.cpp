@@ -41,18 +41,14 @@ const nearby_mass::sums* nearby_mass::row(int dy, int dz) const {
 
 vector3 nearby_mass::direction_from(const voxel_position& at, const voxel_mask& mask) const {
   const int first = std::max(at.x - radius_, 0), last = std::min(at.x + radius_, mask.width - 1);
-  const int first_word = first / 64, last_word = last / 64;
-  const uint64_t from_first = ~uint64_t{0} << first % 64, to_last = ~uint64_t{0} >> (63 - last % 64);
   int64_t x = 0, y = 0, z = 0;
   for (int dz = std::max(-radius_, -at.z); dz <= std::min(radius_, mask.depth - 1 - at.z); ++dz) {
     int64_t weight = 0;
     for (int dy = std::max(-radius_, -at.y); dy <= std::min(radius_, mask.height - 1 - at.y); ++dy) {
       const uint64_t* const bits = mask.row(at.y + dy, at.z + dz);
       sums found;
-      for (int i = first_word; i <= last_word; ++i) {
-        uint64_t left = bits[i];
-        if (i == first_word) left &= from_first;
-        if (i == last_word) left &= to_last;
+      for (int i = first / 64; i <= last / 64; ++i) {
+        uint64_t left = bits[i] & row_word(i, first, last);
         if (!left) continue;
         const sums* const here = row(dy, dz) + (i * 64 - at.x + radius_);
         while (left) {  // run by run

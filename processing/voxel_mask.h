@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <utility>
 
 #include "core/big_memory.h"
 #include "core/export.h"
@@ -48,6 +49,8 @@ class ZT_API_CLASS voxel_mask {
   void each(const Body& body) const;
   template <class Body>
   void each_in_row(int y, int z, const Body& body) const;  // body(x)
+  // The first and the last voxel of a row, if it has any: x is -1 otherwise.
+  std::pair<int, int> ends_of_row(int y, int z) const;
   void clear();
   void remove(const voxel_mask& others);
   void keep(const voxel_mask& others);  // only what is in both
@@ -68,6 +71,16 @@ void voxel_mask::each_in_row(int y, int z, const Body& body) const {
   }
 }
 
+inline std::pair<int, int> voxel_mask::ends_of_row(int y, int z) const {
+  const uint64_t* const bits = row(y, z);
+  size_t first = 0, last = words;
+  while (first < words && !bits[first]) ++first;
+  if (first == words) return {-1, -1};
+  while (!bits[last - 1]) --last;
+  return {static_cast<int>(first) * 64 + std::countr_zero(bits[first]),
+          static_cast<int>(last) * 64 - 1 - std::countl_zero(bits[last - 1])};
+}
+
 template <class Body>
 void voxel_mask::each(const Body& body) const {
   for (int z = 0; z < depth; ++z) {
@@ -75,6 +88,13 @@ void voxel_mask::each(const Body& body) const {
       each_in_row(y, z, [&](int x) { body(voxel_position{x, y, z}); });
     }
   }
+}
+
+// Word i of a row in which the voxels from `first` to `last` are set.
+inline uint64_t row_word(int i, int first, int last) {
+  if (last < first || last < i * 64 || first >= i * 64 + 64) return 0;
+  const uint64_t from = first > i * 64 ? ~uint64_t{0} << first % 64 : ~uint64_t{0};
+  return last < i * 64 + 63 ? from & ~uint64_t{0} >> (63 - last % 64) : from;
 }
 
 // A bit for each byte, which is 0 or 1.
