@@ -24,6 +24,7 @@
 #include "core/global_state.h"
 #include "language/command.h"
 #include "tests/support/staged_module.h"
+#include "view/view.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"
 
@@ -129,7 +130,10 @@ int main(int argc, char** argv) {
   voxelfield volume{};
   volume.dimensions = 3;
   volume.size = volume.clip.max = {{width, height, depth, 1, 1, 1, 1, 1}};
+  for (int i = 0; i < 3; ++i) volume.v2w[4 * i] = volume.scale[i] = 1;
   curvoxelfield = &volume;
+  view_create_view("Main", 0);
+  view_set_current(viewroot);
   for (const char* name : {"Norm", "Class", "Depth"}) {
     extrafield_add(&volume.fields,
                    extrafield_alloc_3d_s3(name, *name == 'N' ? EF_U16 : EF_U8, width, height, depth));
@@ -189,6 +193,20 @@ int main(int argc, char** argv) {
     measure_command("MARKCC_FLOOD", "3 1 0");
     measure_command("MARKCC_FLOOD", "100000 1 0");
     measure_command("MARKCC_FLOOD", "100000 1-2 0");  // in the order of a queue
+  }
+  if (wanted("shapes")) {
+    measure_command("MARKC_CUBE", "i 50 50 50 400 400 200 0-2 3");
+    measure_command("MARKC_SPHERE", "i 256 256 128 200 200 100 0-2 3");
+    measure_command("MARKC_CUTSPHERE", "256 256 128 3 250");
+    measure_command("MARKC_CUTSPHERE", "256 256 128 3 5");
+    measure_command("MARKC_CUTSPHERE_INVIEW", "256 256 128 200 200 100 0-2 3");
+    measure_command("MARKC_CUTSPHERE_INVIEW", "256 256 128 5 5 5 0-2 3");
+    measure_command("MARKC_PLANE", "256 256 128 1 2 3 -50 50 3 0-2");
+    measure_command("MARKC_PLANE2", "256 256 128 1 2 3 3 0-2");
+  }
+  if (wanted("queries")) {
+    measure_command("CLASS_HISTOGRAM", "");
+    measure_command("GET_DIAMETER", "1");
   }
   if (wanted("skeleton")) measure_command("MARKCC_TOPOSKEL", "1 2");  // writes syndromes.dat here
   if (wanted("hulls")) {

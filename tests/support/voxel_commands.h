@@ -144,6 +144,21 @@ inline void compare(const std::string& line, works_on where,
   }));
 }
 
+// Gives the voxels of some classes for which where(block, voxel) holds those of another list.
+template <class Where>
+auto plain_remark(std::vector<int> from, std::vector<int> to, Where where) {
+  return [=](plain_block& block) {
+    int64_t count = 0;
+    for (size_t i = 0; i < block.classes.size(); ++i) {
+      const auto found = std::find(from.begin(), from.end(), block.classes[i]);
+      if (found == from.end() || !where(block, i)) continue;
+      block.classes[i] = static_cast<uint8_t>(to[std::min<size_t>(found - from.begin(), to.size() - 1)]);
+      ++count;
+    }
+    return count;
+  };
+}
+
 // Classes 1 and 2 go to 9 and 10 if a command names none; 5 is protected.
 struct marking_sets {
   marking_sets() {

@@ -29,7 +29,9 @@ struct fill_rules {
 class fill_step {
  public:
   fill_step(const voxelfield& volume, const class_change& change, const fill_rules& rules)
-      : rules_(rules), spared_(volume), change_(change) {}
+      : rules_(rules),
+        spared_(volume, curview ? curview->current_renderer : nullptr, marked_greys::below_the_last),
+        change_(change) {}
 
   // Does a rule that does not ask where the fill comes from let it go there?
   bool may_take(uint8_t value, const uint16_t* grey) const {

@@ -15,18 +15,25 @@ inline int raw_grey(const voxelfield& volume, double shown) {
   return std::isnan(raw) ? -1 : static_cast<int>(std::clamp(raw, -1e9, 1e9));
 }
 
-struct marked_greys {
-  int from = -1, to = 65536;  // as they are given: `from` may be the larger one
+class marked_greys {
+ public:
+  // Fills leave the upper limit open, cuts do not.
+  enum upper_limits { below_the_last, to_the_last };
 
-  explicit marked_greys(const voxelfield& volume) {
-    if (!curview || !curview->current_renderer) return;
-    const value_range& mark = curview->current_renderer->gmark[1];
-    from = raw_grey(volume, mark.min);
-    to = raw_grey(volume, mark.max);
+  marked_greys() = default;  // none
+  marked_greys(const voxelfield& volume, const renderer* by, upper_limits rule) : rule_(rule) {
+    if (!by) return;
+    from_ = raw_grey(volume, by->gmark[1].min);
+    to_ = raw_grey(volume, by->gmark[1].max);
   }
   // Is a voxel of this class and grey value marked?
   bool cover(uint8_t value, int grey) const {
-    if (value > 31 || from < 0) return false;
-    return from <= to ? from <= grey && grey < to : grey < to || grey > from;
+    if (value > 31 || from_ < 0) return false;
+    if (from_ > to_) return grey < to_ || grey > from_;
+    return from_ <= grey && grey < to_ + (rule_ == to_the_last);
   }
+
+ private:
+  int from_ = -1, to_ = 65536;  // as they are given: the first may be the larger one
+  upper_limits rule_ = below_the_last;
 };

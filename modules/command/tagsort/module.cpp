@@ -63,6 +63,24 @@ static cmdentry commands[] = {
 
     cmd_section("# Change class dependent other conditions, like geometry"),
     voxel_command("MARKC_ALL", "Set all classes to a single value (to).", mod_command_tagsort_all),
+    voxel_command("MARKC_CUBE", "Remark cube (i/o x1 y1 z1 x2 y2 z2 from to).", mod_command_tagsort_cube),
+    voxel_command("MARKC_CUTCUBE", "Remark cube (x y z to widthx widthy widthz).",
+                  mod_command_tagsort_cutcube),
+    voxel_command("MARKC_SPHERE", "Remark sphere (i/o x1 y1 z1 rx ry rz from to).",
+                  mod_command_tagsort_sphere),
+    voxel_command("MARKC_CUTSPHERE", "Remark sphere (x y z to radiusx radiusy radiusz).",
+                  mod_command_tagsort_cutsphere),
+    {"MARKC_CUTSPHERE_INVIEW", "Fill a sphere/ellipsoid. ([opts] center radii from to)",
+     mod_command_tagsort_cutsphere_inview},
+    {"MARKC_PLANE", "Cut in a given plane (x y z px py pz tolmin tolmax [newclass] [oldclasses])",
+     mod_command_tagsort_plane},
+    {"MARKC_PLANE2", "Cut in a given plane (pos dir [newclass] [oldclasses])", mod_command_tagsort_plane2},
+    {"MARKC_RENDERER", "Remark volume based on renderer result ([opts] from to)",
+     mod_command_tagsort_markc_renderer},
+
+    cmd_section("# Get properties of a class"),
+    {"CLASS_HISTOGRAM", "Get the histogram of used classes ()", mod_command_tagsort_histogram},
+    {"GET_DIAMETER", "Find the largest diameter (inset)", mod_command_tagsort_getdiameter},
     {},
 };
 

@@ -3,40 +3,23 @@
 #include "tests/support/staged_module.h"
 #include "tests/support/voxel_commands.h"
 
-namespace {
-
-template <class Where>
-auto remark(std::vector<int> from, std::vector<int> to, Where where) {
-  return [=](plain_block& block) {
-    int64_t count = 0;
-    for (size_t i = 0; i < block.classes.size(); ++i) {
-      const auto found = std::find(from.begin(), from.end(), block.classes[i]);
-      if (found == from.end() || !where(block, i)) continue;
-      block.classes[i] = static_cast<uint8_t>(to[std::min<size_t>(found - from.begin(), to.size() - 1)]);
-      ++count;
-    }
-    return count;
-  };
-}
-
-}  // namespace
-
 TEST_CASE("classes are marked by class, depth and grey value") {
   const staged_module module("command", "tagsort");
   const marking_sets classes;
   const auto any = [](const plain_block&, size_t) { return true; };
-  compare("MARKCC", works_on::all_blocks, remark({1, 2}, {9, 10}, any));
-  compare("MARKCC 1-3 7", works_on::all_blocks, remark({1, 2, 3}, {7}, any));
-  compare("MARKCC 4-6 1,2", works_on::all_blocks, remark({4, 6}, {1, 2}, any));
-  compare("MARKCC -c 3 4", works_on::clip_box, remark({3}, {4}, any));
+  compare("MARKCC", works_on::all_blocks, plain_remark({1, 2}, {9, 10}, any));
+  compare("MARKCC 1-3 7", works_on::all_blocks, plain_remark({1, 2, 3}, {7}, any));
+  compare("MARKCC 4-6 1,2", works_on::all_blocks, plain_remark({4, 6}, {1, 2}, any));
+  compare("MARKCC -c 3 4", works_on::clip_box, plain_remark({3}, {4}, any));
   const auto inside = [](const plain_block& block, size_t i) {
     return block.distance[i] >= 3 && block.distance[i] <= 6;
   };
-  compare("MARKCD 3 6", works_on::first_block, remark({1, 2}, {9, 10}, inside));
-  compare("MARKCD 6 3", works_on::first_block,
-          remark({1, 2}, {9, 10}, [&](const plain_block& block, size_t i) { return !inside(block, i); }));
+  compare("MARKCD 3 6", works_on::first_block, plain_remark({1, 2}, {9, 10}, inside));
+  compare(
+      "MARKCD 6 3", works_on::first_block,
+      plain_remark({1, 2}, {9, 10}, [&](const plain_block& block, size_t i) { return !inside(block, i); }));
   compare("MARKCG -c 20 50 0-3 1", works_on::clip_box,
-          remark({0, 1, 2, 3}, {1}, [](const plain_block& block, size_t i) {
+          plain_remark({0, 1, 2, 3}, {1}, [](const plain_block& block, size_t i) {
             return block.grey[i] >= 20 && block.grey[i] <= 50;
           }));
 }

@@ -34,5 +34,15 @@ ZT_API int mod_command_tagsort_markcc_toposkel(cmdentry* row, cmd_context* conte
 ZT_API int mod_command_tagsort_markcc_hull(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_hull2d(cmdentry* row, cmd_context* context, char* args);
 ZT_API int mod_command_tagsort_markcc_hull2d_ang(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_cube(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_cutcube(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_sphere(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_cutsphere(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_cutsphere_inview(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_plane(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_plane2(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_markc_renderer(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_histogram(cmdentry* row, cmd_context* context, char* args);
+ZT_API int mod_command_tagsort_getdiameter(cmdentry* row, cmd_context* context, char* args);
 
 ZT_API uint8_t bigmap[256];  // from the classes of large areas to those of small ones, by MARKCC_SIZE
