@@ -18,6 +18,7 @@
 #include "core/file_access.h"
 #include "core/log.h"
 #include "files/resident_converter.h"
+#include "files/scene_files.h"
 #include "files/series.h"
 #include "files/slices.h"
 #include "files/table.h"
@@ -54,6 +55,8 @@ int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int
   if (const std::vector<std::string> files = files_of_name(path); !files.empty())
     return load_several(files, request) == 0 ? int{LOADED_VOLUMES} : int{FILE_NOT_OPENED_TO_LOAD};
   volume_source source(path, volume_converters());
+  if (source.is_or_was({MAGIC_TSA, MAGIC_MSA}))
+    return load_scene_file(path, source.type()) == 0 ? int{LOADED_OBJECT} : int{FILE_BAD_FORMAT};
   if (const volume_format* const format = format_of(source, path)) {
     const int result = load_volumes(*format, source, request);
     if (result != 0) return result;

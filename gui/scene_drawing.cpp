@@ -20,6 +20,8 @@ static void for_each_scene(view* where, Draw&& draw) {
 
 void view_draw_overlays(view* where) {
   for_each_scene(where, [](const scene_canvas& scene) {
+    draw_nurbs(scene);
+    draw_patches(scene);
     draw_strips(scene);
     draw_meshes(scene, nullptr);
   });

@@ -30,5 +30,7 @@ struct scene_canvas {
   }
 };
 
+void draw_nurbs(const scene_canvas& scene);
+void draw_patches(const scene_canvas& scene);
 void draw_strips(const scene_canvas& scene);
 void draw_meshes(const scene_canvas& scene, const MirelMesh* only);

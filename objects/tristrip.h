@@ -40,7 +40,7 @@ struct tristrip {
   char name[32] = "";
   char FoR[65] = "";
 
-  tristrip();
+  ZT_API_CLASS tristrip();
 };
 
 // The list, newest first. It does not own its strips.

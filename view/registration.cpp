@@ -22,6 +22,8 @@ MRRegistration* MRRegistrationFindByTargets(const char* from, const char* to) {
   });
 }
 
+MRRegistration* MRRegistrationGetByNumber(int n) { return list_at(newest, n); }
+
 MRRegistration* MRRegistrationFindByName(const char* name) {
   return list_find(newest, [name](const MRRegistration& half) { return strcmp(half.name, name) == 0; });
 }

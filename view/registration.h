@@ -28,6 +28,7 @@ ZT_API MRRegistration* MRRegistrationAddHalf(const char* name, const char* from,
 ZT_API MRRegistration* MRRegistrationUpdatePair(const MRRegistration* half);
 ZT_API int MRRegistrationDel(MRRegistration* half);  // only this half; 1 when it is not there
 ZT_API MRRegistration* MRRegistrationFindByTargets(const char* from, const char* to);
+ZT_API MRRegistration* MRRegistrationGetByNumber(int n);            // halves, the newest first
 ZT_API MRRegistration* MRRegistrationFindByName(const char* name);  // the newest half
 // Marks the views and volumes of both frames.
 ZT_API void MRRegistrationInvalidate(const MRRegistration* half);

@@ -90,6 +90,10 @@ int renderer_create_vars(renderer* instance) {
     var_field((path + ".min").c_str(), instance->gmark[i].min, mark).publish(members);
     var_field((path + ".max").c_str(), instance->gmark[i].max, mark).publish(members);
   }
+  for (int i = 0; i < 16; ++i) {
+    const std::string path = "lamina." + std::to_string(i);
+    var_field(path.c_str(), instance->laminas[i], {.notify = drawn, .owner = instance}).publish(members);
+  }
   publish_classes(var_add_array(members, "clut"), instance);
   return 0;
 }

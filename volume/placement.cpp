@@ -93,6 +93,21 @@ int volume_turn(voxelfield* volume, const double* centre, double a, double b, do
   return 0;
 }
 
+void volume_transform(voxelfield* volume, const affine_map& map) {
+  for (int i = 0; i < 3; ++i) {
+    const vector3 axis = map.turn(vector_of(volume->turn + 3 * i));
+    volume->turn[3 * i] = axis.x;
+    volume->turn[3 * i + 1] = axis.y;
+    volume->turn[3 * i + 2] = axis.z;
+  }
+  const vector3 offset = map(vector_of(volume->offset));
+  volume->offset[0] = offset.x;
+  volume->offset[1] = offset.y;
+  volume->offset[2] = offset.z;
+  volume_turned(volume);
+  volume->changed |= VOLUME_CHANGED;
+}
+
 // ---- Sizes that files get wrong ----
 
 static constexpr double smallest_size = 1e-6;

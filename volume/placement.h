@@ -20,6 +20,8 @@ ZT_API int volume_checkclip(voxelfield* volume);
 ZT_API int voxelfield_checkphysicalsize(voxelfield* volume);
 ZT_API int volume_move(voxelfield* volume, const double* vector);
 ZT_API int volume_turn(voxelfield* volume, const double* centre, double a, double b, double c);
+// Every point p of the volume comes to map(p), which turns and moves only.
+ZT_API void volume_transform(voxelfield* volume, const affine_map& map);
 void volume_turn_by(voxelfield* volume, const double* centre, const double* matrix);
 
 ZT_API void mat_get_turnmat(const char* axis, double angle, double* matrix);

@@ -1,0 +1,135 @@
+// The kinds of objects in the scene, and the commands that all of them have: a table row of functions each.
+//
+// DEL, MOVE, TURN and SCALE are written once. An affine map does all changes of place and form, about the
+// object's centre unless another one is given.
+#pragma once
+
+#include <cmath>
+#include <string>
+
+#include "commands/command_call.h"
+#include "core/global_state.h"
+#include "core/tokenise.h"
+#include "language/reply.h"
+#include "modules/command_common/new_names.h"
+#include "view/registration.h"
+#include "view/transforms.h"
+#include "view/view.h"
+#include "volume/placement.h"
+
+template <class Object>
+struct scene_kind {
+  const char* name;
+  Object* (*find)(const char* name);  // "." is the current one, where there is one
+  Object* (*number)(int n);
+  const char* (*name_of)(const Object&);
+  void (*end)(Object*);
+  void (*transform)(Object*, const affine_map& map);
+  vector3 (*centre)(const Object&);
+  const char* (*frame)(const Object&);  // of reference
+};
+
+template <const auto& Kind>
+auto* read_object(command_call& call) {
+  const std::string name = call.word(64, Kind.name);
+  auto* const object = call.answered() ? nullptr : Kind.find(name.c_str());
+  if (!call.answered() && !object) call.invalid(Kind.name);
+  return object;
+}
+
+template <const auto& Kind>
+int list_objects(const command_call& call) {
+  tcp_connection* const reply = call.context()->reply;
+  for (int n = 0; const auto* const each = Kind.number(n); ++n)
+    tcp_printf(reply, "300-%s\n", Kind.name_of(*each));
+  tcp_printf(reply, "300 End of List.\n");
+  return 0;
+}
+
+inline int scene_changed(command_call& call) {
+  ++global_state.scene_changes;
+  return call.ok();
+}
+
+template <const auto& Kind>
+int delete_object(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name)");
+  auto* const object = read_object<Kind>(call);
+  if (call.answered()) return 0;
+  Kind.end(object);
+  return scene_changed(call);
+}
+
+// "-v": as the current view sees it.
+inline const view* relative_view(command_call& call) {
+  bool relative = false;
+  while (call.option("v", command_call::end_options)) relative = true;
+  return relative ? call.current_view() : nullptr;
+}
+
+inline vector3 read_vector(command_call& call, const char* what) {
+  double v[3] = {};
+  call.read(what, parse_getvector, v);
+  return {v[0], v[1], v[2]};
+}
+
+template <const auto& Kind>
+int move_object(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([-v] name vector)");
+  const view* const where = relative_view(call);
+  auto* const object = read_object<Kind>(call);
+  vector3 way = read_vector(call, "vector");
+  if (call.answered()) return 0;
+  if (where) {
+    const vector3 in_view = way;
+    view_make_movevec_reltoview(where, &in_view, &way);
+    // The object may lie in another frame than the view.
+    if (const auto* const map = MRRegistrationFindByTargets(view_get_FoR(where), Kind.frame(*object))) {
+      way = matrix_times(map->matrix, way);
+    }
+  }
+  Kind.transform(object, moved_by(way));
+  return scene_changed(call);
+}
+
+template <const auto& Kind>
+int turn_object(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([-v] name a b c [centre])");
+  const view* const where = relative_view(call);
+  auto* const object = read_object<Kind>(call);
+  const vector3 degrees = read_vector(call, "a b c");
+  vector3 centre = object ? Kind.centre(*object) : vector3{};
+  if (!call.answered() && call.rest()) centre = read_vector(call, "centre");
+  if (call.answered()) return 0;
+  constexpr double degree = 0.017453292519943295;
+  double matrix[9];
+  if (where) {
+    view_make_turnmatrix_reltoview(where, degrees.x * degree, degrees.y * degree, degrees.z * degree, matrix);
+  } else {
+    matrix_make_turnmatrix(degrees.x * degree, degrees.y * degree, degrees.z * degree, matrix);
+  }
+  Kind.transform(object, about(centre, matrix));
+  return scene_changed(call);
+}
+
+template <const auto& Kind>
+int scale_object(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([-v] name factors [centre])");
+  const view* const where = relative_view(call);
+  auto* const object = read_object<Kind>(call);
+  const vector3 factors = read_vector(call, "factors");
+  vector3 centre = object ? Kind.centre(*object) : vector3{};
+  if (!call.answered() && call.rest()) centre = read_vector(call, "centre");
+  if (call.answered()) return 0;
+  double matrix[9] = {factors.x, 0, 0, 0, factors.y, 0, 0, 0, factors.z};
+  if (where) view_make_scalematrix_reltoview(where, &factors, matrix);
+  Kind.transform(object, about(centre, matrix));
+  return scene_changed(call);
+}
+
+// A word that names a new object, at most 31 characters long.
+inline std::string read_new_name(command_call& call) {
+  const std::string name = call.word(31, "name");
+  if (!call.answered() && (name.empty() || name == ".")) call.invalid("name");
+  return name;
+}

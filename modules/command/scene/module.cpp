@@ -1,0 +1,338 @@
+// Commands for what stands in the scene beside the voxels: meshes, patches, NURBS objects, triangle strips,
+// cut planes, and maps between frames of reference. The volumes' own places are changed here, too.
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "commands/object_references.h"
+#include "files/scene_files.h"
+#include "gui/view_overlays.h"
+#include "language/module.h"
+#include "modules/command/scene/kinds.h"
+#include "objects/iso_surface.h"
+#include "objects/mesh.h"
+#include "objects/nurb.h"
+#include "objects/spline.h"
+#include "view/lamina.h"
+
+ZT_MODULE(command, scene);
+
+namespace {
+
+bool is_current(const char* name) { return strcmp(name, ".") == 0; }
+
+// ---- Kinds ----
+
+constexpr scene_kind<MirelMesh> meshes = {
+    .name = "mesh",
+    .find = [](const char* name) { return is_current(name) ? currmesh : mesh_get_byid(name); },
+    .number = [](int n) { return mesh_get_bynumber(n); },
+    .name_of = [](const MirelMesh& mesh) -> const char* { return mesh.id; },
+    .end = [](MirelMesh* mesh) { mesh_del(mesh); },
+    .transform = [](MirelMesh* mesh, const affine_map& map) { mesh->transform(map); },
+    .centre = [](const MirelMesh& mesh) { return mesh.getcenter(); },
+    .frame = [](const MirelMesh& mesh) -> const char* { return mesh.FoR; },
+};
+
+constexpr scene_kind<spline> patches = {
+    .name = "patch",
+    .find = [](const char* name) { return spline_get_byname(name); },
+    .number = [](int n) { return spline_get_bynumber(n); },
+    .name_of = [](const spline& patch) -> const char* { return patch.name; },
+    .end = [](spline* patch) { spline_del(patch), delete patch; },
+    .transform = [](spline* patch, const affine_map& map) { spline_transform(patch, map); },
+    .centre = [](const spline& patch) { return spline_estimate_center(patch); },
+    .frame = [](const spline&) { return ""; },
+};
+
+constexpr scene_kind<nurb> nurbs = {
+    .name = "object",
+    .find = [](const char* name) { return nurb_get_byid(name); },
+    .number = [](int n) { return nurb_get_bynumber(n); },
+    .name_of = [](const nurb& object) -> const char* { return object.id; },
+    .end = [](nurb* object) { nurb_del(object), delete object; },
+    .transform = [](nurb* object, const affine_map& map) { nurb_transform(object, map); },
+    .centre = [](const nurb& object) { return nurb_estimate_center(object); },
+    .frame = [](const nurb&) { return ""; },
+};
+
+constexpr scene_kind<tristrip> strips = {
+    .name = "strip",
+    .find = [](const char* name) { return tristrip_get_byname(name); },
+    .number = [](int n) { return tristrip_get_bynumber(n); },
+    .name_of = [](const tristrip& strip) -> const char* { return strip.name; },
+    .end = [](tristrip* strip) { tristrip_del(strip), delete strip; },
+    .transform = [](tristrip* strip, const affine_map& map) { tristrip_transform(strip, map); },
+    .centre = [](const tristrip& strip) { return tristrip_estimate_center(&strip); },
+    .frame = [](const tristrip& strip) -> const char* { return strip.FoR; },
+};
+
+constexpr scene_kind<lamina> planes = {
+    .name = "plane",
+    .find = [](const char* name) { return lamina_get_byname(name); },
+    .number = [](int n) { return lamina_get_bynumber(n); },
+    .name_of = [](const lamina& plane) -> const char* { return plane.name; },
+    .end = [](lamina* plane) { lamina_del(plane), lamina_destroy(plane), view_mark_all_for_rerender(); },
+    .transform =
+        [](lamina* plane, const affine_map& map) {
+          plane->normal = map.turn(plane->normal);
+          plane->distance += dot(plane->normal, map.offset);
+          view_mark_all_for_rerender();
+        },
+    .centre = [](const lamina& plane) { return plane.distance * plane.normal; },
+    .frame = [](const lamina& plane) -> const char* { return plane.FrameOfReference; },
+};
+
+constexpr scene_kind<MRRegistration> registrations = {
+    .name = "registration",
+    .find = [](const char* name) { return MRRegistrationFindByName(name); },
+    .number = [](int n) { return MRRegistrationGetByNumber(n); },
+    .name_of = [](const MRRegistration& map) -> const char* { return map.name; },
+    .end =
+        [](MRRegistration* map) {
+          MRRegistrationInvalidate(map);
+          MRRegistration* const way_back = MRRegistrationFindByTargets(map->to, map->from);
+          MRRegistrationDel(map);
+          if (way_back) MRRegistrationDel(way_back);
+        },
+    .transform =
+        [](MRRegistration* map, const affine_map& change) {
+          const vector3 columns[] = {{map->matrix[0], map->matrix[3], map->matrix[6]},
+                                     {map->matrix[1], map->matrix[4], map->matrix[7]},
+                                     {map->matrix[2], map->matrix[5], map->matrix[8]}};
+          for (int i = 0; i < 3; ++i) {
+            const vector3 turned = change.turn(columns[i]);
+            map->matrix[i] = turned.x;
+            map->matrix[3 + i] = turned.y;
+            map->matrix[6 + i] = turned.z;
+          }
+          const vector3 offset = change(vector_of(map->translation));
+          map->translation[0] = offset.x;
+          map->translation[1] = offset.y;
+          map->translation[2] = offset.z;
+          MRRegistrationUpdatePair(map);
+          MRRegistrationInvalidate(map);
+        },
+    .centre = [](const MRRegistration& map) { return vector_of(map.translation); },
+    .frame = [](const MRRegistration& map) -> const char* { return map.to; },
+};
+
+voxelfield* find_volume(const char* name) {
+  return is_current(name) ? curvoxelfield : get_voxelfield_by_name(name);
+}
+
+constexpr scene_kind<voxelfield> volumes = {
+    .name = "volume",
+    .find = find_volume,
+    .number = nullptr,
+    .name_of = nullptr,
+    .end = nullptr,
+    .transform = [](voxelfield* volume, const affine_map& map) { volume_transform(volume, map); },
+    .centre =
+        [](const voxelfield& volume) {
+          const ef_vector& size = volume.size;
+          return voxel_to_world(volume)({0.5 * size[0], 0.5 * size[1], 0.5 * size[2]});
+        },
+    .frame = [](const voxelfield& volume) -> const char* { return volume.FrameOfReference; },
+};
+
+// ---- What makes them ----
+
+int mesh_new(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([name [points]])", command_call::optional);
+  if (!call.answered() && !call.rest()) return list_objects<meshes>(call);
+  const std::string wanted = read_new_name(call);
+  std::vector<vector3> points;
+  while (!call.answered() && call.rest()) points.push_back(read_vector(call, "points"));
+  if (call.answered()) return 0;
+  const std::string id = free_name(wanted, sizeof MirelMesh::id - 1, mesh_get_byid);
+  currmesh = new MirelMesh;
+  snprintf(currmesh->id, sizeof currmesh->id, "%s", id.c_str());
+  currmesh->name = id;
+  if (const char* const frame = curview ? view_get_FoR(curview) : nullptr) {
+    snprintf(currmesh->FoR, sizeof currmesh->FoR, "%s", frame);
+  }
+  for (const vector3& point : points) currmesh->addVertexLine(point);
+  mesh_add(currmesh);
+  return added(call, id.c_str());
+}
+
+int mesh_draw(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name)");
+  MirelMesh* const mesh = read_object<meshes>(call);
+  view* const where = call.current_view();
+  if (call.answered()) return 0;
+  view_draw_meshes(where, mesh);
+  return call.ok();
+}
+
+template <const auto& Kind, auto Save>
+int save_object(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name file)");
+  const auto* const object = read_object<Kind>(call);
+  const std::string path = call.word(4095, "file");
+  if (call.answered()) return 0;
+  return Save(*object, path.c_str()) == 0 ? call.ok() : call.fail("File not written.");
+}
+
+int patch_new(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([name])", command_call::optional);
+  if (!call.answered() && !call.rest()) return list_objects<patches>(call);
+  const std::string name = free_name(read_new_name(call), sizeof spline::name - 1, spline_get_byname);
+  if (call.answered()) return 0;
+  auto* const patch = new spline;
+  snprintf(patch->name, sizeof patch->name, "%s", name.c_str());
+  spline_add(patch);
+  return added(call, name.c_str());
+}
+
+int nurb_new(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([name count [count [count]]])", command_call::optional);
+  if (!call.answered() && !call.rest()) return list_objects<nurbs>(call);
+  const std::string name = free_name(read_new_name(call), sizeof nurb::id - 1, nurb_get_byid);
+  int counts[3], lengths[3], dimensions = 0;
+  do {
+    const int count = call.int_in(2, 1000, "count=2..1000");
+    counts[dimensions] = count;
+    lengths[dimensions++] = count + std::min(count, 4);  // cubic where there are enough points
+  } while (!call.answered() && dimensions < 3 && call.rest());
+  if (call.answered()) return 0;
+  nurb* const object = nurb_alloc(dimensions, lengths, counts);
+  if (!object) return call.fail("Too many control points.");
+  for (char* const text : {object->id, object->label}) snprintf(text, sizeof object->id, "%s", name.c_str());
+  nurb_add(object);
+  return added(call, name.c_str());
+}
+
+int strip_new(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([name threshold [angle]])", command_call::optional);
+  if (!call.answered() && !call.rest()) return list_objects<strips>(call);
+  const std::string name = free_name(read_new_name(call), sizeof tristrip::name - 1, tristrip_get_byname);
+  const uint32_t threshold = call.uint_in(0, 65535, "threshold=0..65535");
+  const double angle = call.double_in(0, 180, "angle=0..180", 0);
+  const voxelfield* const volume = call.current_volume();
+  if (call.answered()) return 0;
+  std::unique_ptr<tristrip> strip = tristrip_create_mt(*volume, threshold);
+  if (!strip) return call.fail("No surface made.");
+  if (angle > 0) tristrip_simplify(strip.get(), angle);
+  snprintf(strip->name, sizeof strip->name, "%s", name.c_str());
+  tristrip_add(strip.release());
+  return added(call, name.c_str());
+}
+
+int plane_new(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([name point point point])", command_call::optional);
+  if (!call.answered() && !call.rest()) return list_objects<planes>(call);
+  const std::string name = read_new_name(call);
+  vector3 points[3];
+  for (vector3& point : points) point = read_vector(call, "point");
+  if (call.answered()) return 0;
+  lamina* plane = lamina_get_byname(name.c_str());
+  if (!plane) plane = lamina_add(lamina_create(name.c_str()));
+  lamina_define_3points(plane, &points[0], &points[1], &points[2]);
+  view_mark_all_for_rerender();
+  return added(call, name.c_str());
+}
+
+int registration_new(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([name from to])", command_call::optional);
+  if (!call.answered() && !call.rest()) return list_objects<registrations>(call);
+  const std::string name = read_new_name(call), from = call.word(64, "from"), to = call.word(64, "to");
+  if (call.answered()) return 0;
+  constexpr double unchanged[] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, nowhere[] = {0, 0, 0};
+  const MRRegistration* const made =
+      MRRegistrationAdd(name.c_str(), from.c_str(), to.c_str(), unchanged, nowhere);
+  if (!made) return call.fail("Not enough memory.");
+  MRRegistrationInvalidate(made);
+  return added(call, name.c_str());
+}
+
+// ---- Tables ----
+
+cmdentry mesh_commands[] = {
+    cmd_section("# Meshes"),
+    {"MESH_ADD", "Make a line through points, or list all meshes ([name [points]])", mesh_new},
+    {"MESH_DEL", "End a mesh (name)", delete_object<meshes>},
+    {"MESH_MOVE", "Move a mesh ([-v] name vector)", move_object<meshes>},
+    {"MESH_TURN", "Turn a mesh ([-v] name a b c [centre])", turn_object<meshes>},
+    {"MESH_SCALE", "Stretch a mesh ([-v] name factors [centre])", scale_object<meshes>},
+    {"MESH_SAVE", "Save a mesh as text or DXF (name file)", save_object<meshes, mesh_save>},
+    {"MESH_DRAW", "Draw a mesh into the current picture (name)", mesh_draw},
+    {},
+};
+
+cmdentry patch_commands[] = {
+    cmd_section("# Bezier patches"),
+    {"SPLINE_ADD", "Make a patch, or list all ([name])", patch_new},
+    {"SPLINE_DEL", "End a patch (name)", delete_object<patches>},
+    {"SPLINE_MOVE", "Move a patch ([-v] name vector)", move_object<patches>},
+    {"SPLINE_TURN", "Turn a patch ([-v] name a b c [centre])", turn_object<patches>},
+    {"SPLINE_SCALE", "Stretch a patch ([-v] name factors [centre])", scale_object<patches>},
+    {},
+};
+
+cmdentry nurb_commands[] = {
+    cmd_section("# NURBS objects"),
+    {"NURB_ADD", "Make a curve, surface or solid, or list all ([name count [count [count]]])", nurb_new},
+    {"NURB_DEL", "End a NURBS object (name)", delete_object<nurbs>},
+    {"NURB_MOVE", "Move a NURBS object ([-v] name vector)", move_object<nurbs>},
+    {"NURB_TURN", "Turn a NURBS object ([-v] name a b c [centre])", turn_object<nurbs>},
+    {"NURB_SCALE", "Stretch a NURBS object ([-v] name factors [centre])", scale_object<nurbs>},
+    {},
+};
+
+cmdentry strip_commands[] = {
+    cmd_section("# Triangle strips"),
+    {"STRIP_ADD", "Make the surface of all above a grey value, or list all ([name threshold [angle]])",
+     strip_new},
+    {"STRIP_DEL", "End a strip (name)", delete_object<strips>},
+    {"STRIP_MOVE", "Move a strip ([-v] name vector)", move_object<strips>},
+    {"STRIP_TURN", "Turn a strip ([-v] name a b c [centre])", turn_object<strips>},
+    {"STRIP_SCALE", "Stretch a strip ([-v] name factors [centre])", scale_object<strips>},
+    {"STRIP_SAVE", "Save a strip as text, STL or DXF (name file)", save_object<strips, tristrip_save>},
+    {},
+};
+
+cmdentry place_commands[] = {
+    cmd_section("# Cut planes"),
+    {"LAMINA_ADD", "Define a cut plane by three points, or list all ([name point point point])", plane_new},
+    {"LAMINA_DEL", "End a cut plane (name)", delete_object<planes>},
+    {"LAMINA_MOVE", "Move a cut plane ([-v] name vector)", move_object<planes>},
+    {"LAMINA_TURN", "Turn a cut plane ([-v] name a b c [centre])", turn_object<planes>},
+
+    cmd_section("# Places of volumes"),
+    {"VOL_MOVE", "Move a volume ([-v] name vector)", move_object<volumes>},
+    {"VOL_TURN", "Turn a volume ([-v] name a b c [centre])", turn_object<volumes>},
+    {"REG_ADD", "Join two frames of reference, or list what joins them ([name from to])", registration_new},
+    {"REG_DEL", "End a registration (name)", delete_object<registrations>},
+    {"REG_MOVE", "Move one frame against the other ([-v] name vector)", move_object<registrations>},
+    {"REG_TURN", "Turn one frame against the other ([-v] name a b c [centre])", turn_object<registrations>},
+    {},
+};
+
+struct {
+  const char* name;
+  cmdentry* rows;
+} const tables[] = {{"mesh", mesh_commands},
+                    {"splines", patch_commands},
+                    {"nurb", nurb_commands},
+                    {"faceband", strip_commands},
+                    {"lamina", place_commands}};
+
+}  // namespace
+
+int mod_command_scene_exit(void*) {
+  for (const auto& table : tables) command_unregister(&global_state.command, table.name);
+  return 0;
+}
+
+int mod_command_scene_init(void* handle) {
+  for (const auto& table : tables) {
+    const auto owner = reinterpret_cast<resource_owner>(mod_command_scene_init);
+    if (module_add_commands(table.name, table.rows, owner) == 0) continue;
+    mod_command_scene_exit(handle);
+    return 1;
+  }
+  return 0;
+}

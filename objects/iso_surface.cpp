@@ -1,0 +1,382 @@
+#include "objects/iso_surface.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "core/paths.h"
+#include "core/waitbar.h"
+#include "volume/field_access.h"
+#include "volume/placement.h"
+#include "volume/voxels.h"
+
+namespace {
+
+// Each cube between eight voxels is cut into six tetrahedra around one of its diagonals. Corners are numbers
+// with a bit for each axis: x, y, z.
+constexpr int tetrahedra[6][4] = {{1, 6, 0, 2}, {1, 6, 0, 4}, {1, 6, 5, 4},
+                                  {1, 6, 5, 7}, {1, 6, 3, 7}, {1, 6, 3, 2}};
+
+// The surface in some layers of cubes. A corner of a triangle lies on an edge between two voxels, or on a
+// voxel that has the threshold itself. There are 7 kinds of edges, told apart by the axes along which their
+// ends differ, so a number for each kind at their lowest voxel finds a corner again.
+class layers {
+ public:
+  layers(const voxels<uint16_t>& grey, const affine_map& to_world, int threshold)
+      : grey_(grey), to_world_(to_world), threshold_(threshold) {
+    for (std::vector<corner_numbers>& slice : slices_) {
+      slice.resize(static_cast<size_t>(grey.width) * grey.height);
+    }
+  }
+
+  void run(int first, int last) {
+    std::ranges::fill(slices_[first & 1], corner_numbers{});
+    for (int z = first; z < last && !operation_aborted(); ++z) {
+      std::ranges::fill(slices_[(z + 1) & 1], corner_numbers{});
+      march(z);
+      if (z == first) lower_seam = corners_in(slices_[z & 1]);
+    }
+    upper_seam = corners_in(slices_[last & 1]);
+    for (std::vector<corner_numbers>& slice : slices_) slice = {};
+  }
+
+  // A corner in a slice that two parts share, by the number of its edge there.
+  struct seam_corner {
+    size_t edge;
+    int32_t corner;
+  };
+  std::vector<seam_corner> lower_seam, upper_seam;  // by their edges
+  std::vector<vector3> corners;
+  std::vector<std::array<int32_t, 3>> triangles;
+
+ private:
+  // One more than the corner's place in the list; 0 is none.
+  using corner_numbers = std::array<int32_t, 8>;
+
+  static std::vector<seam_corner> corners_in(const std::vector<corner_numbers>& slice) {
+    std::vector<seam_corner> found;
+    for (size_t i = 0; i < slice.size(); ++i) {
+      for (size_t kind = 0; kind < 8; ++kind) {
+        if (slice[i][kind] != 0) found.push_back({8 * i + kind, slice[i][kind] - 1});
+      }
+    }
+    return found;
+  }
+
+  // A corner of a cube: the voxel there.
+  struct place {
+    int x, y, z, value;
+
+    vector3 middle() const { return {x + 0.5, y + 0.5, z + 0.5}; }
+  };
+
+  void march(int z) {
+    const int width = grey_.width;
+    std::vector<uint8_t> above(width);  // bits of the four voxels at each x
+    for (int y = 0; y + 1 < grey_.height; ++y) {
+      const uint16_t* const rows[] = {&grey_(0, y, z), &grey_(0, y + 1, z), &grey_(0, y, z + 1),
+                                      &grey_(0, y + 1, z + 1)};
+      for (int x = 0; x < width; ++x) {
+        above[x] = static_cast<uint8_t>((rows[0][x] > threshold_) | (rows[1][x] > threshold_) << 1 |
+                                        (rows[2][x] > threshold_) << 2 | (rows[3][x] > threshold_) << 3);
+      }
+      for (int x = 0; x + 1 < width; ++x) {
+        const int both = above[x] | above[x + 1] << 4;
+        if (both != 0 && both != 255) cut_cube(x, y, z);
+      }
+    }
+  }
+
+  void cut_cube(int x, int y, int z) {
+    place cube[8];
+    for (int i = 0; i < 8; ++i) {
+      const int px = x + (i & 1), py = y + (i >> 1 & 1), pz = z + (i >> 2);
+      cube[i] = {px, py, pz, grey_(px, py, pz)};
+    }
+    for (const auto& tetrahedron : tetrahedra) {
+      const place* inside[4];
+      const place* outside[4];
+      int in = 0, out = 0;
+      for (const int corner : tetrahedron) {
+        const place& at = cube[corner];
+        (at.value > threshold_ ? inside[in++] : outside[out++]) = &at;
+      }
+      if (in == 1) cut_off(*inside[0], outside, true);
+      if (out == 1 && outside[0]->value != threshold_) cut_off(*outside[0], inside, false);
+      if (in == 2) cut_through(inside, outside);
+    }
+  }
+
+  void cut_off(const place& alone, const place* const* others, bool inside) {
+    add(corner(alone, *others[0]), corner(alone, *others[1]), corner(alone, *others[2]), alone, inside);
+  }
+
+  void cut_through(const place* const* in, const place* const* out) {
+    const int corners_of[] = {corner(*in[0], *out[0]), corner(*in[0], *out[1]), corner(*in[1], *out[0]),
+                              corner(*in[1], *out[1])};
+    if (out[0]->value != threshold_) add(corners_of[0], corners_of[1], corners_of[2], *in[0], true);
+    if (out[1]->value != threshold_) add(corners_of[3], corners_of[1], corners_of[2], *in[1], true);
+  }
+
+  int corner(const place& a, const place& b) {
+    const place& end = b.value == threshold_ ? b : a.value == threshold_ ? a : b;
+    const bool on_voxel = end.value == threshold_;
+    const int x = on_voxel ? end.x : std::min(a.x, b.x), y = on_voxel ? end.y : std::min(a.y, b.y),
+              z = on_voxel ? end.z : std::min(a.z, b.z);
+    const int kind = on_voxel ? 0 : (a.x != b.x) | (a.y != b.y) << 1 | (a.z != b.z) << 2;
+    int32_t& number = slices_[z & 1][static_cast<size_t>(y) * grey_.width + x][kind];
+    if (number == 0) {
+      const double to_a = std::abs(a.value - threshold_), to_b = std::abs(b.value - threshold_);
+      corners.push_back(to_world_(1 / (to_a + to_b) * (to_a * b.middle() + to_b * a.middle())));
+      number = static_cast<int32_t>(corners.size());
+    }
+    return number - 1;
+  }
+
+  // Triangles turn towards the voxels above the threshold.
+  void add(int a, int b, int c, const place& voxel, bool inside) {
+    if (a == b || b == c || c == a) return;
+    const vector3 normal = cross(corners[b] - corners[a], corners[c] - corners[a]);
+    const bool towards = dot(normal, to_world_(voxel.middle()) - corners[a]) > 0;
+    if (towards != inside) std::swap(b, c);
+    triangles.push_back({a, b, c});
+  }
+
+  const voxels<uint16_t> grey_;
+  const affine_map to_world_;
+  const int threshold_;
+  std::vector<corner_numbers> slices_[2];  // of the even and the odd slice at work
+};
+
+// Puts the parts together. Corners in a slice between two of them are in both.
+std::unique_ptr<tristrip> joined(std::span<layers> parts) {
+  auto strip = std::make_unique<tristrip>();
+  size_t triangle_count = 0;
+  for (const layers& part : parts) triangle_count += part.triangles.size();
+  strip->strip.reserve(4 * triangle_count);
+  std::vector<layers::seam_corner> seam;  // with the numbers of the whole
+  for (layers& part : parts) {
+    std::vector<int32_t> number(part.corners.size(), -1);
+    auto before = seam.begin();
+    for (const auto& [edge, corner] : part.lower_seam) {
+      while (before != seam.end() && before->edge < edge) ++before;
+      if (before != seam.end() && before->edge == edge) number[corner] = before->corner;
+    }
+    for (size_t i = 0; i < number.size(); ++i) {
+      if (number[i] >= 0) continue;
+      number[i] = static_cast<int32_t>(strip->vertices.size());
+      strip->vertices.push_back(part.corners[i]);
+    }
+    for (const auto& [a, b, c] : part.triangles) {
+      strip->strip.insert(strip->strip.end(), {number[a], number[b], number[c], -1});
+    }
+    seam = std::move(part.upper_seam);
+    for (layers::seam_corner& each : seam) each.corner = number[each.corner];
+    part.corners = {};
+    part.triangles = {};
+    part.lower_seam = {};
+  }
+  return strip;
+}
+
+}  // namespace
+
+std::unique_ptr<tristrip> tristrip_create_mt(const voxelfield& volume, uint32_t threshold) {
+  const auto grey = volume_block<uint16_t>(const_cast<voxelfield*>(&volume), "Norm");
+  if (!grey) return nullptr;
+  const affine_map to_world = voxel_to_world(volume);
+  // Parts of a fixed size, so that the result does not depend on the number of workers.
+  constexpr int layers_together = 16;
+  const int count = std::max(grey.depth - 1, 0), parts = (count + layers_together - 1) / layers_together;
+  std::vector<layers> pieces;
+  if (threshold <= UINT16_MAX) {
+    for (int i = 0; i < parts; ++i) pieces.emplace_back(grey, to_world, static_cast<int>(threshold));
+  }
+  forget_abort();
+  const waitbar progress("Marching", std::ssize(pieces));
+  parallel_bands(std::ssize(pieces), 1, [&](int64_t first, int64_t last, int worker) {
+    for (int64_t i = first; i < last; ++i) {
+      const int begin = static_cast<int>(i) * layers_together;
+      pieces[i].run(begin, std::min(begin + layers_together, count));
+      waitbarUpdate(worker, 1, 0);
+    }
+  });
+  if (operation_aborted()) return nullptr;
+  std::unique_ptr<tristrip> strip = joined(pieces);
+  if (*volume.FrameOfReference) zt_strncpy(strip->FoR, volume.FrameOfReference, sizeof strip->FoR);
+  return strip;
+}
+
+// ---- Fewer corners ----
+
+namespace {
+
+// Finds points again that lie close to a place: they are kept in cubes as wide as they may be apart.
+class nearby_points {
+ public:
+  nearby_points(std::span<const vector3> points, double distance) : points_(points), distance_(distance) {
+    double farthest = 1;
+    for (const vector3& p : points) {
+      farthest = std::max({farthest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+    }
+    width_ = std::max(2 * distance, farthest / (1 << 20));  // numbers of cubes fit 21 bits and a sign
+    heads_.assign(std::bit_ceil(points.size() + 1), -1);
+    next_.assign(points.size(), -1);
+  }
+
+  template <class Matches>
+  int find(const vector3& place, Matches&& matches) const {
+    int found = -1;
+    const auto range = [&](double at) { return std::pair(cube(at - distance_), cube(at + distance_)); };
+    const auto [x0, x1] = range(place.x);
+    const auto [y0, y1] = range(place.y);
+    const auto [z0, z1] = range(place.z);
+    for (int64_t z = z0; z <= z1; ++z) {
+      for (int64_t y = y0; y <= y1; ++y) {
+        for (int64_t x = x0; x <= x1; ++x) {
+          for (int i = heads_[slot(x, y, z)]; i >= 0; i = next_[i]) {
+            if (length(points_[i] - place) < distance_ && matches(i) && (found < 0 || i < found)) found = i;
+          }
+        }
+      }
+    }
+    return found;
+  }
+
+  void add(int number) {
+    const vector3& p = points_[number];
+    int& head = heads_[slot(cube(p.x), cube(p.y), cube(p.z))];
+    next_[number] = std::exchange(head, number);
+  }
+
+ private:
+  int64_t cube(double at) const { return static_cast<int64_t>(std::floor(at / width_)); }
+  size_t slot(int64_t x, int64_t y, int64_t z) const {
+    const auto mixed = static_cast<uint64_t>(x) * 0x9e3779b97f4a7c15 ^
+                       static_cast<uint64_t>(y) * 0xc2b2ae3d27d4eb4f ^
+                       static_cast<uint64_t>(z) * 0x165667b19e3779f9;
+    return (mixed ^ mixed >> 32) & (heads_.size() - 1);
+  }
+
+  std::span<const vector3> points_;
+  double distance_, width_;
+  std::vector<int> heads_, next_;
+};
+
+// The triangles around a corner.
+struct fan {
+  struct edge {
+    int32_t a, b;  // opposite the corner
+    vector3 normal;
+  };
+  std::vector<edge> edges;
+  std::vector<int32_t> ring;
+};
+
+vector3 unit_normal(const vector3& a, const vector3& b, const vector3& corner) {
+  const vector3 normal = cross(b - a, a - corner);
+  const double size = length(normal);
+  return size > 0 ? 1 / size * normal : vector3{1, 0, 0};
+}
+
+// Which corner may take another one's place without turning a triangle too far; -1 for none.
+int32_t replacement(const fan& around, const std::vector<vector3>& vertices, double smallest_cosine) {
+  for (const int32_t candidate : around.ring) {
+    const bool fits = std::ranges::all_of(around.edges, [&](const fan::edge& edge) {
+      if (edge.a == candidate || edge.b == candidate) return true;
+      const vector3 normal = unit_normal(vertices[edge.a], vertices[edge.b], vertices[candidate]);
+      return dot(normal, edge.normal) >= smallest_cosine;
+    });
+    if (fits) return candidate;
+  }
+  return -1;
+}
+
+}  // namespace
+
+int tristrip_dedupe_vertices(tristrip* strip, double distance) {
+  std::vector<vector3>& vertices = strip->vertices;
+  const auto count = static_cast<int>(vertices.size());
+  if (!(distance > 0)) return 0;
+  const auto same_color = [&](int a, int b) {
+    return strip->vertexcolors.empty() || strip->vertexcolors[a] == strip->vertexcolors[b];
+  };
+  nearby_points kept(vertices, distance);
+  std::vector<int32_t> number(count), kept_ones;
+  for (int i = 0; i < count; ++i) {
+    const int twin = kept.find(vertices[i], [&](int other) { return same_color(i, other); });
+    if (twin >= 0) {
+      number[i] = number[twin];
+      continue;
+    }
+    kept.add(i);
+    number[i] = static_cast<int32_t>(kept_ones.size());
+    kept_ones.push_back(i);
+  }
+  const auto keep = [&](auto* all) {
+    if (all->empty()) return;
+    for (size_t i = 0; i < kept_ones.size(); ++i) (*all)[i] = (*all)[kept_ones[i]];
+    all->resize(kept_ones.size());
+  };
+  keep(&strip->vertexcolors);
+  keep(&strip->vertexnormals);
+  keep(&vertices);
+  for (int32_t& entry : strip->strip) {
+    if (entry >= 0 && entry < count) entry = number[entry];
+  }
+  return count - static_cast<int>(kept_ones.size());
+}
+
+int tristrip_simplify(tristrip* strip, double degrees) {
+  const double smallest_cosine = std::cos(degrees * 0.017453292519943295);
+  std::vector<vector3>& vertices = strip->vertices;
+  tristrip_fixup(strip);
+  // The places of each corner's triangles, corner by corner.
+  std::vector<std::array<int32_t, 3>> triangles;
+  std::vector<int32_t> first(vertices.size() + 1);
+  each_triangle(*strip, [&](size_t at, bool) {
+    const std::array<int32_t, 3> corners = {strip->strip[at], strip->strip[at + 1], strip->strip[at + 2]};
+    if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]) return;
+    triangles.push_back(corners);
+    for (const int32_t corner : corners) ++first[corner + 1];
+  });
+  for (size_t i = 1; i < first.size(); ++i) first[i] += first[i - 1];
+  std::vector<int32_t> around(3 * triangles.size()), filled(first);
+  for (size_t i = 0; i < triangles.size(); ++i) {
+    for (const int32_t corner : triangles[i]) around[filled[corner]++] = static_cast<int32_t>(i);
+  }
+
+  forget_abort();
+  const waitbar progress("TSA simplify", std::ssize(vertices) / 1024 + 1);
+  constexpr int smallest_fan = 3, largest_fan = 99;
+  int removed = 0;
+  for (int32_t v = 0; v < std::ssize(vertices) && !operation_aborted(); ++v) {
+    if (v % 1024 == 0) waitbarUpdate(0, 1, 0);
+    const int size = first[v + 1] - first[v];
+    if (size < smallest_fan || size > largest_fan) continue;
+    fan here;
+    for (int i = first[v]; i < first[v + 1]; ++i) {
+      const auto& [a, b, c] = triangles[around[i]];
+      const auto [from, to] = v == a ? std::pair(b, c) : v == b ? std::pair(a, c) : std::pair(a, b);
+      here.edges.push_back({from, to, unit_normal(vertices[from], vertices[to], vertices[v])});
+      for (const int32_t end : {from, to}) {
+        if (std::ranges::find(here.ring, end) == here.ring.end()) here.ring.push_back(end);
+      }
+    }
+    if (here.ring.size() <= 2) continue;
+    const int32_t instead = replacement(here, vertices, smallest_cosine);
+    if (instead < 0) continue;
+    vertices[v] = vertices[instead];
+    ++removed;
+  }
+  tristrip_dedupe_vertices(strip, 1e-9);
+  tristrip_strip2triangles(strip);
+  return removed;
+}
