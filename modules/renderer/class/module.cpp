@@ -1,6 +1,8 @@
 // The renderers of tagged volumes, whose "Norm" holds a tag of four bits above a grey value of twelve, and
 // whose "Class" is the density between whose values surfaces lie: "Class", and "Greyplane12" for slices.
 #include "language/module.h"
+#include "commands/voxel_call.h"
+#include "modules/renderer/class/regions.h"
 #include "modules/renderer_common/lit_renderer.h"
 #include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/samplers.h"
@@ -88,13 +90,30 @@ cmdentry class_commands[] = {
     {},
 };
 
+cmdentry region_commands[] = {
+    {"CLASS_FILLCONNECTED", "Fill connected components (x y z fromset toset)",
+     mod_render_class_fillconnected},
+    {"CLASS_FINDCOLOR", "Find colored voxels (set [direction] [rep])", mod_render_class_findcolor},
+    voxel_command("CLASS_HALFDILATE1D",
+                  "Dilate along the given halfaxes. (axismask size [fromset] [toset] [onlyto])",
+                  mod_render_class_halfdilate1d),
+    voxel_command("CLASS_HALFDILATE", "Dilate only to positive side. (size [fromset] [toset] [onlyto])",
+                  mod_render_class_halfdilate),
+    voxel_command("CLASS_DILATE", "Dilate class. (size [fromset] [toset] [onlyto])", mod_render_class_dilate),
+    voxel_command("CLASS_MARKCC", "Remark class. (fromset toset)", mod_render_class_markcc),
+    voxel_command("CLASS_MARKCD", "Remark class. (dmin dmax fromset toset)", mod_render_class_markcd),
+    {},
+};
+
 void class_reregister_xy() {
+  command_register(&slice_type.bindings.command, "XY commands", region_commands, class_reregister_xy, 3, 500);
   renderer_register(nullptr, "Greyplane12", &slice_type, class_reregister_xy, 3, 500);
 }
 
 void class_reregister_3d() {
   command_register(&class_type.bindings.command, "Class_specials", class_commands, class_reregister_3d, 3,
                    500);
+  command_register(&class_type.bindings.command, "XY commands", region_commands, class_reregister_3d, 3, 500);
   renderer_register(nullptr, "Class", &class_type, class_reregister_3d, 3, 500);
 }
 
@@ -110,6 +129,8 @@ int mod_renderer_class_init(void*) {
 int mod_renderer_class_exit(void*) {
   renderer_unregister(nullptr, "Class");
   command_unregister(&class_type.bindings.command, "Class_specials");
+  command_unregister(&class_type.bindings.command, "XY commands");
   renderer_unregister(nullptr, "Greyplane12");
+  command_unregister(&slice_type.bindings.command, "XY commands");
   return 0;
 }
