@@ -1,14 +1,11 @@
 #include "net/remote_tiles.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
-#include <exception>
-#include <mutex>
 #include <numeric>
-#include <thread>
 
+#include "core/parallel.h"
 #include "net/encode_picture.h"
 #include "net/remote_packets.h"
 
@@ -83,29 +80,6 @@ void put_digits(std::string* to, const palette& tile) {
   }
 }
 
-// Calls part(0) ... part(count - 1) on a few threads that live for a moment. The program's own workers may be
-// busy with a command, or with the next picture, which must not wait for this one.
-template <class Part>
-void side_by_side(int count, const Part& part) {
-  constexpr int most_helpers = 3, worth_a_thread = 8;
-  std::atomic<int> next = 0;
-  std::exception_ptr problem;
-  std::mutex mutex;
-  const auto work = [&] {
-    try {
-      for (int i; (i = next++) < count;) part(i);
-    } catch (...) {
-      const std::lock_guard guard(mutex);
-      problem = std::current_exception();
-    }
-  };
-  std::vector<std::jthread> helpers;
-  for (int i = 0; i < std::min(most_helpers, count / worth_a_thread); ++i) helpers.emplace_back(work);
-  work();
-  helpers.clear();  // waits for them
-  if (problem) std::rethrow_exception(problem);
-}
-
 }  // namespace
 
 std::string encode_tile(const ggi_pixel* pixels, int stride, int left, int top, int right, int bottom,
@@ -164,7 +138,7 @@ void tiled_picture::update() {
     }
     seen_ = source_->flushes;
   }
-  side_by_side(static_cast<int>(rows.size()), [&](int i) { sum_row(rows[i]); });
+  parallel_aside(static_cast<int64_t>(rows.size()), [&](int64_t i) { sum_row(rows[i]); });
 }
 
 void tiled_picture::sum_row(int row) {
@@ -202,7 +176,7 @@ const std::string& tiled_picture::encoded(std::span<const int> ahead, const tile
   std::vector<std::string>& tiles = encoded_[how];
   tiles.resize(sums_.size());
   if (tiles[ahead[0]].empty()) {
-    side_by_side(static_cast<int>(ahead.size()), [&](int i) {
+    parallel_aside(static_cast<int64_t>(ahead.size()), [&](int64_t i) {
       std::string& text = tiles[ahead[i]];
       if (text.empty()) text = encode(ahead[i], how);
     });
