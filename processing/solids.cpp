@@ -1,19 +1,22 @@
 #include "processing/solids.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "processing/convex_shape.h"
 #include "processing/voxel_walk.h"
 
-static void mark(const voxel_position& at, voxel_mask* marked) {
-  marked->row(at.y, at.z)[at.x / 64] |= uint64_t{1} << at.x % 64;
+// Other workers may mark voxels of the same word.
+static void add(uint64_t bits, uint64_t* word) {
+  const std::atomic_ref shared(*word);
+  if (bits & ~shared.load(std::memory_order_relaxed)) shared.fetch_or(bits, std::memory_order_relaxed);
 }
 
 void voxel_mark_3d_line_iv(const voxel_position& from, const voxel_position& to, voxel_mask* marked) {
   const voxels<const uint8_t> space = {nullptr, marked->width, marked->height, marked->depth};
   for_each_voxel_between(from, to, [&](const voxel_position& at) {
-    if (contains(space, at)) mark(at, marked);
+    if (contains(space, at)) add(uint64_t{1} << at.x % 64, &marked->row(at.y, at.z)[at.x / 64]);
   });
 }
 
@@ -42,7 +45,7 @@ void voxel_mark_3d_tetraeder(const affine_map& to_voxel, const vector3 (&corners
     for (int y = first_row; y <= last_row; ++y) {
       const auto [first, last] = solid.part_of_row(y, z, marked->width);
       for (int i = first / 64; i <= last / 64 && first <= last; ++i) {
-        marked->row(y, z)[i] |= row_word(i, first, last);
+        add(row_word(i, first, last), &marked->row(y, z)[i]);
       }
     }
   }

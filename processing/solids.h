@@ -7,8 +7,8 @@
 //   marked.keep(voxel_mask(classes, change.from()));
 //   change.apply(classes, marked);
 //
-// The corners of solids are mapped into voxels first. What lies on a face belongs to the solid, and one
-// without volume has no voxels.
+// Several workers may mark in one mask. The corners of solids are mapped into voxels first. What lies on a
+// face belongs to the solid, and one without volume has no voxels.
 #pragma once
 
 #include "core/vectors.h"

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "commands/object_references.h"
+#include "commands/voxel_call.h"
 #include "files/scene_files.h"
 #include "gui/view_overlays.h"
 #include "language/module.h"
@@ -13,6 +14,7 @@
 #include "objects/iso_surface.h"
 #include "objects/mesh.h"
 #include "objects/nurb.h"
+#include "objects/nurb_marking.h"
 #include "objects/spline.h"
 #include "view/lamina.h"
 
@@ -205,6 +207,38 @@ int nurb_new(cmdentry* row, cmd_context* context, char* args) {
   return added(call, name.c_str());
 }
 
+int nurb_mark(cmdentry* row, cmd_context* context, char* args) {
+  voxel_call call(row, context, args, "([-l depth|-s depth] [-w from to] name [fromset [toset]])");
+  call.writes("Class");
+  uint32_t lines = 0, sheets = 0;
+  double from = -1, to = 1;
+  while (const char option = call.option("lsw")) {
+    call.number_from(1);
+    if (option == 'l') {
+      lines = (1U << call.uint_in(1, 3, "-l depth=1..3")) - 1;
+    } else if (option == 's') {
+      sheets = call.uint_in(1, 2, "-s depth=1..2") == 1 ? NURB_OUTER_SHEETS
+                                                        : NURB_OUTER_SHEETS | NURB_INNER_SHEETS;
+    } else {
+      from = call.double_in(-1e6, 1e6, "-w from");
+      to = call.double_in(-1e6, 1e6, "-w to");
+    }
+  }
+  call.number_from(1);
+  const nurb* const object = read_object<nurbs>(call);
+  const class_change change = call.class_map("No valid input/output classes.");
+  if (call.answered()) return 0;
+  if (!lines && !sheets && object->dims == 1) lines = NURB_EDGE_LINES;
+  if (!lines && !sheets && object->dims == 2) sheets = NURB_OUTER_SHEETS;
+  const affine_map to_voxel = world_to_voxel(*call.volume());
+  return call.remark_found(change, [&](const voxel_block&, const voxel_mask& members, voxel_mask* found) {
+    if (lines) nurb_mark_lines(*object, to_voxel, lines, found);
+    if (sheets) nurb_mark_surfaces(*object, to_voxel, sheets, from, to, found);
+    if (!lines && !sheets) nurb_mark_volume(*object, to_voxel, found);
+    found->keep(members);
+  });
+}
+
 int strip_new(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([name threshold [angle]])", command_call::optional);
   if (!call.answered() && !call.rest()) return list_objects<strips>(call);
@@ -279,6 +313,9 @@ cmdentry nurb_commands[] = {
     {"NURB_MOVE", "Move a NURBS object ([-v] name vector)", move_object<nurbs>},
     {"NURB_TURN", "Turn a NURBS object ([-v] name a b c [centre])", turn_object<nurbs>},
     {"NURB_SCALE", "Stretch a NURBS object ([-v] name factors [centre])", scale_object<nurbs>},
+    voxel_command("NURB_MARK",
+                  "Mark the voxels of a NURBS object ([-l depth|-s depth] [-w from to] name [from [to]])",
+                  nurb_mark),
     {},
 };
 

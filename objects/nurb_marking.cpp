@@ -1,0 +1,123 @@
+#include "objects/nurb_marking.h"
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "core/parallel.h"
+#include "processing/solids.h"
+
+namespace {
+
+using grid_index = std::array<int, 3>;
+
+// What Evaluate(object, parameters) yields at each sample.
+template <class Sample>
+class sample_grid {
+ public:
+  template <class Evaluate>
+  sample_grid(const nurb& object, const Evaluate& evaluate) {
+    std::vector<double> at[3];
+    for (int i = 0; i < 3; ++i) {
+      at[i] = nurb_samples(object, i);
+      size_[i] = static_cast<int>(at[i].size());
+    }
+    const size_t row = size_[0], slice = row * size_[1];
+    samples_.resize(slice * size_[2]);
+    parallel_bands(static_cast<int64_t>(samples_.size()), 64, [&](int64_t first, int64_t last, int) {
+      for (size_t n = first; n < static_cast<size_t>(last); ++n) {
+        samples_[n] = evaluate(object, {at[0][n % row], at[1][n / row % size_[1]], at[2][n / slice]});
+      }
+    });
+  }
+
+  int size(int dimension) const { return size_[dimension]; }
+  const Sample& operator[](const grid_index& at) const {
+    return samples_[(static_cast<size_t>(at[2]) * size_[1] + at[1]) * size_[0] + at[0]];
+  }
+  bool is_outer(int dimension, int at) const { return at == 0 || at == size_[dimension] - 1; }
+
+ private:
+  int size_[3];
+  std::vector<Sample> samples_;
+};
+
+grid_index moved(grid_index at, int dimension, int by) {
+  at[dimension] += by;
+  return at;
+}
+
+// Calls body(index) for a number of places along each dimension, on the workers.
+template <class Body>
+void for_each_cell(const grid_index& counts, const Body& body) {
+  if (counts[0] <= 0 || counts[1] <= 0 || counts[2] <= 0) return;
+  parallel_bands(int64_t{counts[0]} * counts[1] * counts[2], 16, [&](int64_t first, int64_t last, int) {
+    for (int64_t n = first; n < last; ++n) {
+      body(grid_index{static_cast<int>(n % counts[0]), static_cast<int>(n / counts[0] % counts[1]),
+                      static_cast<int>(n / counts[0] / counts[1])});
+    }
+  });
+}
+
+std::optional<voxel_position> voxel_at(const vector3& point, const voxel_mask& space) {
+  const auto within = [](double at, int size) { return at > -1 && at < size; };
+  if (!within(point.x, space.width) || !within(point.y, space.height) || !within(point.z, space.depth)) {
+    return {};
+  }
+  return voxel_position{static_cast<int>(point.x), static_cast<int>(point.y), static_cast<int>(point.z)};
+}
+
+}  // namespace
+
+void nurb_mark_lines(const nurb& object, const affine_map& to_voxel, uint32_t lines, voxel_mask* marked) {
+  const sample_grid<vector3> points(object, nurb_get_point);
+  for (int along = 0; along < 3; ++along) {
+    grid_index counts = {points.size(0), points.size(1), points.size(2)};
+    --counts[along];
+    for_each_cell(counts, [&](const grid_index& at) {
+      int outer = 0;  // on how many sides of the object does the line lie?
+      for (int i = 0; i < 3; ++i) outer += i != along && points.is_outer(i, at[i]);
+      static constexpr uint32_t kinds[] = {NURB_INNER_LINES, NURB_FACE_LINES, NURB_EDGE_LINES};
+      if (!(lines & kinds[outer])) return;
+      const auto from = voxel_at(to_voxel(points[at]), *marked);
+      const auto to = voxel_at(to_voxel(points[moved(at, along, 1)]), *marked);
+      if (from && to) voxel_mark_3d_line_iv(*from, *to, marked);
+    });
+  }
+}
+
+void nurb_mark_surfaces(const nurb& object, const affine_map& to_voxel, uint32_t sheets, double from,
+                        double to, voxel_mask* marked) {
+  const sample_grid<nurb_frame> frames(object, nurb_get_point_derivatives);
+  for (int across = 2; across >= 0; --across) {
+    const int u = (across + 1) % 3, v = (across + 2) % 3;
+    grid_index counts = {frames.size(0), frames.size(1), frames.size(2)};
+    --counts[u];
+    --counts[v];
+    for_each_cell(counts, [&](const grid_index& at) {
+      if (!(sheets & (frames.is_outer(across, at[across]) ? NURB_OUTER_SHEETS : NURB_INNER_SHEETS))) return;
+      const grid_index corners[] = {at, moved(at, v, 1), moved(moved(at, u, 1), v, 1), moved(at, u, 1)};
+      vector3 cell[8];
+      for (int i = 0; i < 4; ++i) {
+        const nurb_frame& frame = frames[corners[i]];
+        vector3 normal = cross(frame.along[u], frame.along[v]);
+        normal = length(normal) > 0 ? 1 / length(normal) * normal : vector3{1, 0, 0};
+        cell[i] = frame.point + from * normal;
+        cell[i + 4] = frame.point + to * normal;
+      }
+      voxel_mark_3d_cuboid(to_voxel, cell, marked);
+    });
+  }
+}
+
+void nurb_mark_volume(const nurb& object, const affine_map& to_voxel, voxel_mask* marked) {
+  const sample_grid<vector3> points(object, nurb_get_point);
+  for_each_cell({points.size(0) - 1, points.size(1) - 1, points.size(2) - 1}, [&](const grid_index& at) {
+    vector3 cell[8];
+    for (int i = 0; i < 8; ++i) {
+      const int around = i % 4;
+      cell[i] = points[{at[0] + (around == 1 || around == 2), at[1] + (around > 1), at[2] + i / 4}];
+    }
+    voxel_mark_3d_cuboid(to_voxel, cell, marked);
+  });
+}
