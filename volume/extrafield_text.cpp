@@ -1,6 +1,7 @@
 // Fields as plain text, and as differences between neighbours, which compress better.
 #include <charconv>
 #include <cinttypes>
+#include <cmath>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -12,13 +13,22 @@
 
 // ---- Text, one value per line ----
 
-// printf's forms, whatever the locale.
+// Four decimals; where these are not all of a number, the shortest text that reads back the same. Whatever
+// the locale.
+template <class T>
+static char* write_real(char* at, char* end, T value) {
+  char* const short_end = std::to_chars(at, end, value, std::chars_format::fixed, 4).ptr;
+  T again = 0;
+  std::from_chars(at, short_end, again);
+  return again == value || std::isnan(value) ? short_end : std::to_chars(at, end, value).ptr;
+}
+
 template <class T>
 static char* write_value(char* at, char* end, T value) {
   if constexpr (std::is_same_v<T, f96>) {
-    return std::to_chars(at, end, static_cast<long double>(value), std::chars_format::fixed, 4).ptr;
+    return write_real(at, end, static_cast<long double>(value));
   } else if constexpr (std::is_floating_point_v<T>) {
-    return std::to_chars(at, end, value, std::chars_format::fixed, 4).ptr;
+    return write_real(at, end, value);
   } else {
     return std::to_chars(at, end, value).ptr;
   }
