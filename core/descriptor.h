@@ -17,7 +17,7 @@ ZT_API FILE* open_path_stream(const char* path, char mode = 'r');  // or 'a' to 
 
 // Writes all of it, however often the system takes only a part. Returns how much went out: less after an
 // error.
-size_t write_descriptor(int descriptor, std::string_view bytes);
+ZT_API_CLASS size_t write_descriptor(int descriptor, std::string_view bytes);
 
 // Reads blocks where the caller wants lines, without taking from the descriptor more than the caller used:
 // what was read too much is put back in a file, only looked at in a socket, and kept for the next reader of a

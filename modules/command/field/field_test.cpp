@@ -60,7 +60,7 @@ TEST_CASE("what stands out of a field is found") {
   const struct {
     int type, dimensions, plane_dimensions;
     int32_t sizes[4];
-  } shapes[] = {{EF_U8, 1, 1, {80}},        {EF_S16, 2, 2, {66, 4}},     {EF_F32, 3, 3, {6, 5, 4}},
+  } shapes[] = {{EF_U8, 1, 1, {80}},          {EF_S16, 2, 2, {66, 4}},    {EF_F32, 3, 3, {6, 5, 4}},
                 {EF_F96, 4, 2, {3, 4, 2, 3}}, {EF_U16, 3, 2, {65, 1, 2}}, {EF_S64, 1, 1, {1}}};
   std::mt19937 random(3);
   int found = 0;
@@ -82,11 +82,10 @@ TEST_CASE("what stands out of a field is found") {
           CAPTURE(line);
           const std::multimap<double, int> tops = plain_tops(*field, radius, height);
           found += static_cast<int>(tops.size());
-          const std::string text = "303 Found " + std::to_string(tops.size()) +
-                                   (height > 0 ? " maxima." : " minima.");
+          const std::string text =
+              "303 Found " + std::to_string(tops.size()) + (height > 0 ? " maxima." : " minima.");
           with_workers([&] {
-            CHECK(answer(line) ==
-                  (tops.empty() ? "504 Error: Can't use hatop or nothing found." : text));
+            CHECK(answer(line) == (tops.empty() ? "504 Error: Can't use hatop or nothing found." : text));
           });
         }
       }

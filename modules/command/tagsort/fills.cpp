@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "commands/object_references.h"
-#include "commands/voxel_call.h"
+#include "commands/seed_class.h"
 #include "core/tokenise.h"
 #include "modules/command/tagsort/marked_greys.h"
 #include "modules/command/tagsort/tagsort.h"
@@ -132,15 +132,6 @@ int64_t fill(voxel_call* call, const voxel_position& seed, const class_change& c
   }
   return count;
 }
-
-// The set, or the class of the seed when it is empty.
-void need_source(voxel_call* call, const voxel_position& seed, uint32_t from) {
-  if (call->answered() || sets_number(from) > 0) return;
-  const std::vector<voxel_block> blocks = call->blocks();
-  if (!blocks.empty()) sets[blocks.front().classes(seed.x, seed.y, seed.z)] |= from;
-}
-
-constexpr uint32_t empty_set = 0;
 
 }  // namespace
 
