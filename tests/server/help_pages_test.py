@@ -2,6 +2,7 @@
 
 import pathlib
 import sys
+import textwrap
 
 from zemtal_server import Server, check
 
@@ -17,12 +18,19 @@ def registered_commands(line):
 def examples(page):
     """Commands with their answers: indented lines, the commands behind "> "."""
     steps = []
-    for line in page.read_text(encoding="ascii").splitlines():
-        if line.startswith("    > "):
-            steps.append((line[6:], []))
-        elif line.startswith("    ") and steps:
-            steps[-1][1].append(line[4:])
+    for block in page.read_text(encoding="ascii").split("\n\n"):
+        for line in block.splitlines() if block.startswith("    > ") else []:
+            if line.startswith("    > "):
+                steps.append((line[6:], []))
+            else:
+                steps[-1][1].append(line[4:])
     return steps
+
+
+def script(page):
+    """The indented block that begins with a remark."""
+    return next(textwrap.dedent(block) for block in page.read_text(encoding="ascii").split("\n\n")
+                if block.startswith("    # "))
 
 
 with Server(program) as server:
@@ -35,3 +43,15 @@ with Server(program) as server:
             answer = line.command(command)
             check(answer == expected, f"{page.name}: > {command}\nexpected: {expected}\nreceived: {answer}")
         line.close()
+
+    # Words of people who know no command yet.
+    for word, command in {"segment": "MARKCG", "measure": "GETSTATS", "smooth": "FILTSEP_MEDIAN",
+                          "threshold": "MARKCG"}.items():
+        found = [row[5:].split()[0] for row in server.line().command(f"APROPOS {word}")[:-1]]
+        check(command in found, f"{word}: {found}")
+
+    # The script of the guide writes a table of a folder's scans; what is no scan is left out.
+    server.write("macros/table", script(pages / "SCRIPTS.txt") + "\n")
+    server.line().command("! table data")
+    table = (server.work / "volumes.csv").read_text().splitlines()
+    check(table[:2] == ["name,x,y,z,average", "2x2x2.3d32,2,2,2,1003.000000"] and len(table) == 6, table)

@@ -16,7 +16,8 @@ static cmdentry commands[] = {
                   mod_command_tagsort_markcc_unbounded2d),
     voxel_command("MARKCC_CONNECTED2D", "Fill connected area ([opts] axis x y z targetset [sourceset])",
                   mod_command_tagsort_markcc_connected2d),
-    voxel_command("MARKCC_CONNECTED", "Fill a connected area ([opt] x y z targetset [sourceset] [maxsteps])",
+    voxel_command("MARKCC_CONNECTED",
+                  "Fill a connected area ([opt] x y z targetset [sourceset] [maxsteps]). Segments.",
                   mod_command_tagsort_markcc_connected),
     voxel_command("MARKCC_CONNECTED_VIS",
                   "Visibly fill a connected area (x y z targetset [sourceset] [maxsteps])",
@@ -57,7 +58,8 @@ static cmdentry commands[] = {
     voxel_command("MARKCD", "Mark a range of depth values (d d from to).", mod_command_tagsort_markcd),
 
     cmd_section("# Change class dependent on greyscale field"),
-    voxel_command("MARKCG", "Mark a range of greyscale values (d d from to).", mod_command_tagsort_markcg),
+    voxel_command("MARKCG", "Mark a range of greyscale values (d d from to). Segments by threshold.",
+                  mod_command_tagsort_markcg),
     voxel_command("GREYTOCLASS", "Move a greyrange to the classfield (from to)",
                   mod_command_tagsort_greytoclass),
 
