@@ -14,6 +14,13 @@ LOOK = """(() => {
   return Array.from(small.getImageData(0, 0, 64, 64).data).filter((_, i) => i % 4 === 0);
 })()"""
 
+# The brightness at a place of the page.
+GREY = """((x, y) => {
+  const canvas = document.querySelector("canvas"), copy = new OffscreenCanvas(canvas.width, canvas.height);
+  copy.getContext("2d").drawImage(canvas, 0, 0);
+  return copy.getContext("2d").getImageData(x, y, 1, 1).data[1];
+})"""
+
 
 def differs(a, b):
     return sum(abs(x - y) > 16 for x, y in zip(a, b)) > 40
@@ -67,6 +74,45 @@ def look(browser, server):
     check(not browser.problems, browser.problems)
 
 
+def slices(browser, server):
+    """Each kind of slice is a click away and keeps its place; the wheel scrolls; the value under the pointer is read."""
+    line = server.line()
+    place = [400, 330]
+    text = "document.querySelector('#{}').textContent"
+
+    def choose(kind):
+        browser.run(f"document.querySelector('#kinds [value=\"{kind}\"]').click()")
+        browser.wait_for(f"document.querySelector('#kinds [value=\"{kind}\"]').ariaPressed === 'true'")
+
+    def mouse(kind, x, y, **more):
+        browser.call("Input.dispatchMouseEvent", type=kind, x=x, y=y, **more)
+
+    choose("axial")
+    check(browser.run(text.format("sides")).strip() == "ALPR", "seen from the feet")
+    first = int(browser.run(text.format("slice-text")).split()[0])
+    for _ in range(3):
+        mouse("mouseWheel", *place, deltaX=0, deltaY=120)
+    browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
+    # What is read is what the picture shows there.
+    line.command("CECHO ${$root.renderer[$root.view.Main.getrenderer(-1)].gwindow.max = 1020.0}")
+    values = set()
+    for x in range(420, 600, 20):
+        mouse("mouseMoved", 1, 690)  # away, so that nothing old is read
+        browser.wait_for(text.format("readout") + " === ''")
+        mouse("mouseMoved", x, 330)
+        value = int(browser.wait_for(text.format("readout")).split()[0])
+        if value <= 1000:  # others are directions of surfaces
+            browser.wait_for(f"Math.abs({GREY}({x}, 330) - {value / 4}) < 8")
+            values.add(value)
+    check(len(values) > 2, f"bone, flesh and brain: {values}")
+
+    choose("coronal")
+    choose("axial")
+    browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
+    choose("3d")
+    check(line.command("CECHO ${$root.view.Main.camgeometry}") == ["303 O.K. 0"], "a body again")
+
+
 def share(browser, server):
     """The picture fits the window that somebody uses; the page shows what others load."""
     line = server.line()
@@ -107,6 +153,7 @@ def watcher(server):
 def main():
     with Server(sys.argv[1], sample=True) as server, Browser(1000, 700) as browser:
         look(browser, server)
+        slices(browser, server)
         share(browser, server)
         watcher(server)
 

@@ -1,10 +1,6 @@
 // The camera of a view: where it stands, three directions of length 1, and what it turns around.
+import {add, cross, dot, scaled, unit} from "/wizards/public/vectors.js";
 
-const add = (a, b, factor = 1) => a.map((value, i) => value + factor * b[i]);
-const dot = (a, b) => a.reduce((sum, value, i) => sum + value * b[i], 0);
-const cross = (a, b) => [a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]];
-const scaled = (a, factor) => a.map(value => value * factor);
-const unit = a => scaled(a, 1 / (Math.hypot(...a) || 1));
 const radians = degrees => degrees * Math.PI / 180;
 
 const turnAround = (axis, angle) => v =>
@@ -15,7 +11,9 @@ export class Camera {
   forward = [0, 1, 0];
   right = [1, 0, 0];
   down = [0, 0, -1];
-  zoom = 45;  // field of view from top to bottom, in degrees
+  flat = false;  // shows the slice in which it stands
+  zoom = 45;     // field of view from top to bottom in degrees; of slices the dots of the picture for each unit
+  dots = 1;      // of the picture for a pixel of the page
   centre = [0, 0, 0];
 
   get distance() {
@@ -24,6 +22,7 @@ export class Camera {
 
   // What a pixel measures at the centre of turns, for a picture of that height.
   pixelSize(height) {
+    if (this.flat) return this.dots / this.zoom;
     return 2 * Math.abs(this.distance) * Math.tan(radians(this.zoom / 2)) / height;
   }
 
@@ -45,15 +44,21 @@ export class Camera {
 
   // By pixels of a picture of that height.
   move(x, y, height) {
+    this.position = this.pointAt(-x, -y, height);
+  }
+
+  // What lies at (x, y), measured from the middle of the picture, at the depth of the camera.
+  pointAt(x, y, height) {
     const size = this.pixelSize(height);
-    this.position = add(add(this.position, this.right, -x * size), this.down, -y * size);
+    return add(add(this.position, this.right, x * size), this.down, y * size);
   }
 
   // What lies at (x, y), measured from the middle of the picture, stays there.
   magnify(factor, x, y, height) {
     const before = this.pixelSize(height);
     const half = Math.atan(Math.tan(radians(this.zoom / 2)) / factor);
-    this.zoom = Math.min(Math.max(half * 360 / Math.PI, 0.5), 120);
+    this.zoom = this.flat ? Math.min(Math.max(this.zoom * factor, 1e-4), 1e4)
+                          : Math.min(Math.max(half * 360 / Math.PI, 0.5), 120);
     const change = before - this.pixelSize(height);
     this.position = add(add(this.position, this.right, x * change), this.down, y * change);
   }
@@ -70,16 +75,32 @@ export class Camera {
     if (this.down[2] > 0.001) this.aim(forward, scaled(right, -1));
   }
 
-  // For a picture of another shape: what its shorter side shows stays.
+  // For a picture of another width and height: what its shorter side shows stays.
   reshape(before, after) {
-    if (Math.min(before, 1) === Math.min(after, 1)) return;
-    const half = Math.tan(radians(this.zoom / 2)) * Math.min(before, 1) / Math.min(after, 1);
+    if (this.flat) {
+      this.zoom *= Math.min(...after) / Math.min(...before);
+      return;
+    }
+    const share = ([width, height]) => Math.min(width / height, 1);
+    if (share(before) === share(after)) return;
+    const half = Math.tan(radians(this.zoom / 2)) * share(before) / share(after);
     this.zoom = Math.min(Math.atan(half) * 360 / Math.PI, 150);
   }
 
-  // Steps back until the box with these edges around the centre fills a picture whose width is `aspect` times
-  // its height. Its corners may stick out a little: bodies are round.
-  fit(edges, aspect) {
+  // Shows all of the box with these edges around the centre in a picture of that width and height.
+  fit(edges, width, height) {
+    if (this.flat) this.#fitSlice(edges, width, height);
+    else this.#stepBack(edges, width / height);
+  }
+
+  #fitSlice(edges, width, height) {
+    const extent = direction => edges.reduce((sum, edge) => sum + Math.abs(dot(edge, direction)), 0);
+    this.zoom = 0.96 * this.dots * Math.min(width / extent(this.right), height / extent(this.down));
+    this.position = add(this.centre, this.forward, -this.distance);
+  }
+
+  // Corners may stick out a little: bodies are round.
+  #stepBack(edges, aspect) {
     this.zoom = 30;
     const half = 1.2 * Math.tan(radians(this.zoom / 2));
     let distance = 0;

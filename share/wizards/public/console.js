@@ -27,6 +27,9 @@ function edit(text) {
 // One line of a reply: codes from 400 on are failures.
 const replyLine = line => element("span", line + "\n", /^[45]\d\d[ -]/.test(line) ? "bad" : "");
 
+// Help pages come as web pages unless somebody asks for text, which is what can be read here.
+const asText = line => line.replace(/^\s*MAN\s+(?!-)/i, "MAN -t ");
+
 async function answer(text) {
   const lines = text.split("\n").filter(line => line.trim());
   if (!lines.length) return;
@@ -34,7 +37,7 @@ async function answer(text) {
   recalled = typed.length;
   const block = element("pre", "");
   answers.append(block);
-  const replies = await run(lines).catch(() => lines.map(() => "500 The program does not answer."));
+  const replies = await run(lines.map(asText)).catch(() => lines.map(() => "500 The program does not answer."));
   if (!replies) return location.reload();
   lines.forEach((line, i) => {
     block.append(element("span", line + "\n", "command"));

@@ -1,8 +1,21 @@
-// What hands do on an element: one finger or the left button turns, the right button or two fingers move,
-// the wheel or a pinch magnifies, Shift and a drag set the grey window.
+// What hands do on an element: drags with each button, one finger or two, the wheel, keys.
 //
-// `on` has turn(dx, dy), move(dx, dy), magnify(factor, x, y), roll(angle), window(dx, dy), rest() and reset().
-// Distances are in pixels of the page, places are measured from the element's middle.
+// `on` has drag(dx, dy) for one finger or the left button, dragRight(dx, dy), dragShift(dx, dy), move(dx, dy),
+// magnify(factor, x, y) and roll(angle) for two fingers, wheel(distance, x, y), step(right, down) for arrow keys,
+// point(x, y) for a pointer that only looks, leave(), rest() and reset(). Distances are in pixels of the page,
+// places are measured from the element's middle.
+
+// Gives the notches by which a wheel turned: some 100 pixels each. Touchpads glide in small steps.
+export function notches() {
+  let rest = 0;
+  return distance => {
+    if (Math.abs(distance) >= 50) return Math.sign(distance) * Math.max(Math.round(Math.abs(distance) / 110), 1);
+    rest += distance / 25;
+    const whole = Math.trunc(rest);
+    rest -= whole;
+    return whole;
+  };
+}
 
 export function listen(element, on) {
   const fingers = new Map();
@@ -23,13 +36,16 @@ export function listen(element, on) {
 
   element.addEventListener("pointerdown", event => {
     element.setPointerCapture(event.pointerId);
-    const action = event.button > 0 ? "move" : event.shiftKey || event.ctrlKey ? "window" : "turn";
+    const action = event.button > 0 ? "dragRight" : event.shiftKey || event.ctrlKey ? "dragShift" : "drag";
     fingers.set(event.pointerId, {at: fromMiddle(event), action});
   });
 
   element.addEventListener("pointermove", event => {
     const finger = fingers.get(event.pointerId);
-    if (!finger) return;
+    if (!finger) {
+      on.point(...fromMiddle(event));
+      return;
+    }
     const before = fingers.size === 2 ? pair() : null;
     const [x, y] = finger.at;
     finger.at = fromMiddle(event);
@@ -49,19 +65,23 @@ export function listen(element, on) {
     });
   }
 
+  element.addEventListener("pointerleave", () => on.leave());
+
   element.addEventListener("wheel", event => {
     event.preventDefault();
-    const lines = event.deltaMode ? 30 : 1;  // some browsers count lines instead of pixels
-    const pinch = event.ctrlKey ? 6 : 1;     // how touchpads report one
-    on.magnify(Math.exp(-event.deltaY * lines * pinch * 0.0015), ...fromMiddle(event));
+    const distance = event.deltaY * (event.deltaMode ? 40 : 1);  // some browsers count lines instead of pixels
+    const pinch = Math.abs(distance) < 50 ? 6 : 1;  // touchpads report one as a wheel with Ctrl
+    if (event.ctrlKey) on.magnify(Math.exp(-distance * pinch * 0.0015), ...fromMiddle(event));
+    else on.wheel(distance, ...fromMiddle(event));
   }, {passive: false});
 
   element.addEventListener("contextmenu", event => event.preventDefault());
   element.addEventListener("dblclick", () => on.reset());
 
   const keys = {
-    ArrowLeft: () => on.turn(-20, 0), ArrowRight: () => on.turn(20, 0),
-    ArrowUp: () => on.turn(0, -20), ArrowDown: () => on.turn(0, 20),
+    ArrowLeft: () => on.step(-1, 0), ArrowRight: () => on.step(1, 0),
+    ArrowUp: () => on.step(0, -1), ArrowDown: () => on.step(0, 1),
+    PageUp: () => on.step(0, -10), PageDown: () => on.step(0, 10),
     "+": () => on.magnify(1.1, 0, 0), "-": () => on.magnify(1 / 1.1, 0, 0), Home: () => on.reset(),
   };
   element.addEventListener("keydown", event => {

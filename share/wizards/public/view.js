@@ -45,18 +45,20 @@ export class View {
     const expressions = {
       position: vector(`${this.path}.cam.pos`), forward: vector(`${this.path}.cam.dir`),
       right: vector(`${this.path}.cam.right`), down: vector(`${this.path}.cam.down`), zoom: `${this.path}.zoom`,
-      width: `${this.path}.size.x`, height: `${this.path}.size.y`,
+      width: `${this.path}.size.x`, height: `${this.path}.size.y`, geometry: `${this.path}.camgeometry`,
       size: vector(`${volume}.size`, 0), scale: vector(`${volume}.scale`), corner: vector(`${volume}.offset`),
       x: vector(`${volume}.turn[0]`), y: vector(`${volume}.turn[1]`), z: vector(`${volume}.turn[2]`),
+      times: `${volume}.size[3]`, time: `${this.renderer}.selectedpoint[3]`,
       black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`,
-      mode: `${this.renderer}.rendermodenum`, cut: `${this.renderer}.frontcut`,
+      mode: `${this.renderer}.rendermodenum`, cut: `${this.renderer}.frontcut`, slab: `${this.renderer}.maxdepth`,
       homeForward: stored("Direction"), homeRight: stored("Rightvector"), lowest: "$root.func.mirel.toHU(0)",
     };
-    const values = await evaluate(`${volume}.name`, `${volume}.meta.physicalsize.unit`, ...Object.values(expressions));
+    const values = await evaluate(`${volume}.name`, `${volume}.meta.physicalsize.unit`, "$root.func.mirel.HUunit()",
+                                  ...Object.values(expressions));
     if (!values) return null;
-    const [name, unit, ...texts] = values;
+    const [name, unit, greyUnit, ...texts] = values;
     const numbers = texts.map(text => text.split(" ").map(Number));
-    return {volume: name, unit, ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
+    return {volume: name, unit, greyUnit, ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
   }
 
   look(camera) {

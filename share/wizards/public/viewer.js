@@ -1,26 +1,32 @@
-// The start page: the volume, controls for what is changed most, and a command line for everything.
+// The start page: the volume as a body or in slices, controls for what is changed most, and a command line for
+// everything.
 import {Camera} from "/wizards/public/camera.js";
 import {openConsole} from "/wizards/public/console.js";
-import {listen} from "/wizards/public/gestures.js";
-import {fillMenu} from "/wizards/public/modes.js";
+import {listen, notches} from "/wizards/public/gestures.js";
+import {fillMenus} from "/wizards/public/menus.js";
+import {Readout} from "/wizards/public/readout.js";
 import {run} from "/wizards/public/server.js";
 import {watch} from "/wizards/public/stream.js";
+import {scaled} from "/wizards/public/vectors.js";
 import {evaluate, View} from "/wizards/public/view.js";
+import {sideTowards, sliceAcross, Volume} from "/wizards/public/volume.js";
 
 const page = Object.fromEntries(Array.from(document.querySelectorAll("[id]"), element => [element.id, element]));
 const main = document.querySelector("main");
 const canvas = main.querySelector("canvas");
+const kinds = Array.from(page.kinds.querySelectorAll("button"));
 const [black, white] = page.window.querySelectorAll("input");
+const readout = new Readout(page.readout);
 const camera = new Camera();
 let view;
-let edges = [];     // of the volume, as vectors in world units
-let radius = 1;     // of a ball around it
-let home = null;    // how the camera that came with the file looks: forward, right
-let size = "";      // of the canvas, in pixels of the picture
-let aspect = 1;     // of the view's picture, width to height
-let shownVolume = "";
+let volume = null;
+let shownVolume = "";  // its name
+let home = null;       // how the camera that came with the file looks: forward, right
+let size = [0, 0];     // of the picture, as the page wants it
 let greyWindow = [0, 1];
-let lowest = 0;     // grey value
+let lowest = 0;        // grey value
+let left = {};         // where slices of each kind were left
+let pointer = null;    // over a slice, from the middle of the picture
 
 const rounded = value => Math.abs(value) < 10 ? value.toFixed(1) : Math.round(value).toString();
 
@@ -64,57 +70,94 @@ function tell(text) {
 }
 
 function followSize() {
-  const scale = Math.min(devicePixelRatio, 2);
-  const [width, height] = [canvas.clientWidth, canvas.clientHeight].map(size => Math.round(size * scale));
-  if (!width || !height || `${width} ${height}` === size) return;
-  size = `${width} ${height}`;
-  view.resize(width, height);
+  camera.dots = Math.min(devicePixelRatio, 2);
+  const wanted = [canvas.clientWidth, canvas.clientHeight].map(length => Math.round(length * camera.dots));
+  if (wanted.includes(0) || wanted.join() === size.join()) return;
+  view.resize(...wanted);
   const {zoom} = camera;
-  camera.reshape(aspect, width / height);
+  camera.reshape(size, wanted);
   if (camera.zoom !== zoom) view.set({zoom: camera.zoom.toFixed(6)});
-  aspect = width / height;
+  size = wanted;
 }
 
 // ---- The camera ----
 
-function reset() {
-  if (home) camera.aim(...home);
-  else camera.aimUpright(edges[1], edges[0]);
-  page.cut.value = 0;
-  setCut();
-  fit();
+function look() {
+  view.look(camera);
+  if (camera.flat) paintSlice();
 }
 
 function fit() {
-  camera.fit(edges, canvas.clientWidth / canvas.clientHeight);
-  view.setRenderer({light: Math.round(8 * camera.distance)});  // a little darker at the back
-  view.look(camera);
+  camera.fit(volume.edges, canvas.clientWidth, canvas.clientHeight);
+  if (!camera.flat) view.setRenderer({light: Math.round(8 * camera.distance)});  // a little darker at the back
+  look();
 }
 
-const turnPerPixel = () => Math.PI / Math.min(canvas.clientWidth, canvas.clientHeight);
+function reset() {
+  if (!volume) return;
+  if (!camera.flat) {
+    if (home) camera.aim(...home);
+    else camera.aimUpright(volume.edges[1], volume.edges[0]);
+    page.cut.value = 0;
+    setCut();
+  }
+  fit();
+}
+
+function goToSlice(number) {
+  if (!volume) return;
+  volume.goToSlice(camera, number);
+  look();
+  read();
+}
+
+const scroll = slices => slices && goToSlice(volume?.slicesBefore(camera).number + slices);
+const countSlices = notches();
 
 const gestures = {
-  turn(x, y) {
-    camera.turn(x * turnPerPixel(), y * turnPerPixel());
-    view.look(camera);
+  drag(x, y) {
+    if (camera.flat) return gestures.move(x, y);
+    const turnPerPixel = Math.PI / Math.min(canvas.clientWidth, canvas.clientHeight);
+    camera.turn(x * turnPerPixel, y * turnPerPixel);
+    look();
   },
-  move(x, y) {
-    camera.move(x, y, canvas.clientHeight);
-    view.look(camera);
+  dragRight(x, y) {
+    (camera.flat ? gestures.dragShift : gestures.move)(x, y);
   },
-  magnify(factor, x, y) {
-    camera.magnify(factor, x, y, canvas.clientHeight);
-    view.look(camera);
-  },
-  roll(angle) {
-    camera.roll(angle);
-    view.look(camera);
-  },
-  window(x, y) {
+  dragShift(x, y) {
     const [low, high] = greyWindow;
     const step = Math.max(high - low, 1) / 300;
     setWindow(low + (y - x / 2) * step, high + (y + x / 2) * step);
     limitWindow();
+  },
+  move(x, y) {
+    camera.move(x, y, canvas.clientHeight);
+    look();
+  },
+  magnify(factor, x, y) {
+    camera.magnify(factor, x, y, canvas.clientHeight);
+    look();
+  },
+  roll(angle) {
+    if (camera.flat) return;
+    camera.roll(angle);
+    look();
+  },
+  wheel(distance, x, y) {
+    if (camera.flat) scroll(countSlices(distance));
+    else gestures.magnify(Math.exp(-distance * 0.0015), x, y);
+  },
+  step(right, down) {
+    if (camera.flat) scroll(right + down);
+    else gestures.drag(20 * right, 20 * down);
+  },
+  point(x, y) {
+    pointer = [x, y];
+    read();
+  },
+  leave() {
+    pointer = null;
+    readout.clear();
   },
   rest() {
     view.finish();
@@ -122,7 +165,43 @@ const gestures = {
   reset,
 };
 
-// ---- Grey window, cut and mode ----
+// ---- Slices ----
+
+function read() {
+  if (!camera.flat || !volume || !pointer) return readout.clear();
+  readout.show(camera.pointAt(...pointer, canvas.clientHeight), volume, page.time.value);
+}
+
+function paintSlice() {
+  const {count, number} = volume.slicesBefore(camera);
+  page.slice.max = count;
+  page.slice.value = number + 1;
+  page["slice-text"].textContent = `${number + 1} of ${count}`;
+  const sides = {right: camera.right, left: scaled(camera.right, -1), bottom: camera.down, top: scaled(camera.down, -1)};
+  for (const [place, direction] of Object.entries(sides)) {
+    page.sides.querySelector(`.${place}`).textContent = sideTowards(direction);
+  }
+}
+
+const shownKind = () => camera.flat ? sliceAcross(camera.forward) : "3d";
+
+// From slices to others the greys stay, and each kind stays where it was left. Who asks for the kind that is there
+// begins afresh.
+async function present(kind) {
+  const turn = camera.flat && kind !== "3d" && kind !== shownKind();
+  if (turn) left[shownKind()] = {position: camera.position, zoom: camera.zoom, size};
+  await run([`! generic/view/${turn ? "slice" : "present"} ${kind}`]);
+  await refresh();
+  const before = turn && left[kind];
+  if (before) {
+    camera.position = before.position;
+    camera.zoom = before.zoom * Math.min(...size) / Math.min(...before.size);
+    look();
+  }
+  view.finish();
+}
+
+// ---- Grey window, cut, slab and time ----
 
 function paintWindow() {
   const [low, high] = greyWindow;
@@ -153,13 +232,49 @@ function limitWindow() {
 // The cut goes through the volume from its nearest to its farthest point.
 function setCut() {
   const share = Number(page.cut.value);
+  const {radius} = volume;
   const depth = share ? Math.max(camera.distance - radius + 2 * radius * share, 0) : 0;
   view.setRenderer({frontcut: depth.toFixed(3)});
-  paintCut(share);
+  paintCut();
 }
 
-function paintCut(share) {
+function paintCut() {
+  const share = Number(page.cut.value);
   page["cut-text"].textContent = share ? `${Math.round(100 * share)} %` : "none";
+}
+
+function setSlab() {
+  view.setRenderer({maxdepth: Number(page.slab.value).toFixed(3)});
+  paintSlab();
+}
+
+function paintSlab() {
+  page["slab-text"].textContent = Number(page.slab.value) ? `${rounded(Number(page.slab.value))} ${volume.unit}` : "one slice";
+}
+
+function paintTime() {
+  page["time-text"].textContent = `${Number(page.time.value) + 1} of ${Number(page.time.max) + 1}`;
+}
+
+// ---- How the program draws ----
+
+// Slices need another camera than bodies: the types that draw them are called planes.
+async function setType(name) {
+  const flat = /plane/i.test(name);
+  if (flat !== camera.flat) await run([`! generic/view/present ${flat ? "axial" : "3d"}`]);
+  await run([`RENDERER_TYPE "${name}"`]);
+  view.finish();
+  await refresh();
+}
+
+// What looks through several slices needs some to look through.
+async function setMode(number) {
+  view.setRenderer({rendermodenum: number});
+  if (camera.flat && number > 0 && !Number(page.slab.value)) {
+    page.slab.value = page.slab.max / 10;
+    setSlab();
+  }
+  page["slab-row"].hidden = !camera.flat || number === 0;
 }
 
 // ---- What the program knows ----
@@ -176,36 +291,55 @@ async function claim() {
   followSize();
 }
 
-// Commands, scripts and other people may have changed anything.
-async function refresh() {
-  const before = view.changes;
-  const [state, modes] = await Promise.all([view.state(), run(["RENDERER_MODE"])]);
-  if (!state) return location.reload();
-  size = `${state.width} ${state.height}`;
-  aspect = state.width / state.height;
-  if (view.changes !== before) return;  // the hand was faster
-  shownVolume = state.volume;
-  main.querySelector("h1").textContent = shownVolume || "No volume";
-  main.querySelector("header p").textContent = shownVolume ? describe(state) : "LOAD and the name of a file bring one.";
-  if (!shownVolume) return;
-  Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down});
-  [camera.zoom] = state.zoom;
-  edges = [state.x, state.y, state.z].map((axis, i) => axis.map(part => part * state.size[i] * state.scale[i]));
-  camera.centre = state.corner.map((value, i) => value + (edges[0][i] + edges[1][i] + edges[2][i]) / 2);
-  const known = [state.homeForward, state.homeRight].every(v => v.length === 3 && v.some(part => part !== 0));
-  home = known ? [state.homeForward, state.homeRight] : null;
-  radius = Math.hypot(...state.size.map((size, i) => size * state.scale[i])) / 2 || 1;
+function paintControls(state) {
   greyWindow = [state.black[0], state.white[0]];
   [lowest] = state.lowest;
   limitWindow();
   paintWindow();
-  fillMenu(page.mode, Array.from(modes[0].matchAll(/^300-(.*)/gm), match => match[1]));
-  [page.mode.value] = state.mode;
   const [cut] = state.cut;
-  page.cut.value = cut ? (cut - camera.distance + radius) / (2 * radius) : 0;
-  paintCut(Number(page.cut.value));
+  page.cut.value = cut ? (cut - camera.distance + volume.radius) / (2 * volume.radius) : 0;
+  paintCut();
+  page.slab.max = Math.ceil(volume.radius);
+  page.slab.value = camera.flat && state.slab[0] < 1e6 ? state.slab[0] : 0;
+  paintSlab();
+  page.time.max = state.times[0] - 1;
+  [page.time.value] = state.time;
+  paintTime();
+  page["cut-row"].hidden = camera.flat;
+  page["slice-row"].hidden = page.sides.hidden = !camera.flat;
+  page["slab-row"].hidden = !camera.flat || state.mode[0] === 0;
+  page["time-row"].hidden = state.times[0] < 2;
+  main.classList.toggle("slices", camera.flat);
+  for (const button of kinds) button.setAttribute("aria-pressed", button.value === shownKind());
+  if (camera.flat) paintSlice();
+  read();
+}
+
+// Commands, scripts and other people may have changed anything.
+async function refresh() {
+  const before = view.changes;
+  const [state] = await Promise.all([view.state(), fillMenus(page.type, page.mode)]);
+  if (!state) return location.reload();
+  size = [state.width[0], state.height[0]];
+  if (view.changes !== before) return;  // the hand was faster
+  main.querySelector("h1").textContent = state.volume || "No volume";
+  main.querySelector("header p").textContent = state.volume ? describe(state) : "LOAD and the name of a file bring one.";
+  page.controls.hidden = page.kinds.hidden = !state.volume;
+  volume = null;
+  if (!state.volume) return;
+  if (state.volume !== shownVolume) left = {};
+  shownVolume = state.volume;
+  const {unit, greyUnit} = state;
+  volume = Object.assign(new Volume({...state, axes: [state.x, state.y, state.z]}),
+                         {unit, greyUnit: greyUnit === "US" ? "" : greyUnit});  // unspecified
+  Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down,
+                         flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre});
+  const known = [state.homeForward, state.homeRight].every(v => v.length === 3 && v.some(part => part !== 0));
+  home = known ? [state.homeForward, state.homeRight] : null;
+  paintControls(state);
   // A new view stands as far from the volume as that is deep, which seldom suits the window.
-  if (Math.abs(camera.distance - Math.hypot(...edges[1])) < 0.01 * radius) fit();
+  const unseen = Math.abs(camera.distance - Math.hypot(...volume.edges[1])) < 0.01 * volume.radius;
+  if (unseen && !camera.flat) fit();
 }
 
 // A volume that is new, whoever loaded or chose it, is shown as suits it.
@@ -226,8 +360,25 @@ async function watchOnly() {
   }
   watching = true;
   main.hidden = false;
-  main.querySelector("header").hidden = page.controls.hidden = page.tips.hidden = true;
+  for (const element of [main.querySelector("header"), page.controls, page.kinds, page.tips]) element.hidden = true;
   watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
+}
+
+function listenToControls() {
+  for (const button of kinds) button.addEventListener("click", () => present(button.value));
+  page.type.addEventListener("change", () => setType(page.type.selectedOptions[0].text));
+  page.mode.addEventListener("change", () => setMode(Number(page.mode.value)));
+  for (const slider of [black, white]) {
+    slider.addEventListener("input", () => setWindow(Number(black.value), Number(white.value)));
+  }
+  page.slice.addEventListener("input", () => goToSlice(Number(page.slice.value) - 1));
+  page.cut.addEventListener("input", setCut);
+  page.slab.addEventListener("input", setSlab);
+  page.time.addEventListener("input", () => {
+    view.setRenderer({"selectedpoint[3]": page.time.value});
+    paintTime();
+  });
+  page.reset.addEventListener("click", reset);
 }
 
 async function start() {
@@ -238,22 +389,18 @@ async function start() {
   page.controls.open = matchMedia("(min-width: 50rem)").matches;
   page.save.href = view.address("PNG/5");
   await refresh();
-  // Coarse pictures while somebody turns the view, as coarse as this computer needs.
-  const adaptive = 0x40;
-  view.set({viewflags: `${view.path}.viewflags | ${adaptive}`, "fastrender.x": 2, "fastrender.y": 2});
+  followSize();
+  // The page shows texts of its own; pictures are coarse while somebody turns the view, as coarse as this computer
+  // needs.
+  const noTexts = 0x1, adaptive = 0x40;
+  view.set({viewflags: `${view.path}.viewflags | ${noTexts | adaptive}`, "fastrender.x": 2, "fastrender.y": 2});
   listen(canvas, gestures);
   canvas.addEventListener("pointerup", () => page.tips.classList.add("known"), {once: true});
   canvas.addEventListener("pointerenter", claim);
   addEventListener("focus", claim);
   new ResizeObserver(followSize).observe(canvas);
   watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
-
-  page.mode.addEventListener("change", () => view.setRenderer({rendermodenum: page.mode.value}));
-  page.cut.addEventListener("input", setCut);
-  page.reset.addEventListener("click", reset);
-  for (const slider of [black, white]) {
-    slider.addEventListener("input", () => setWindow(Number(black.value), Number(white.value)));
-  }
+  listenToControls();
   openConsole(follow);
   canvas.focus();
 }

@@ -1,0 +1,54 @@
+// Where the voxels of a volume lie in the world, whose x runs to the patient's left, y to the back, z to the head.
+import {add, dot, scaled} from "/wizards/public/vectors.js";
+
+const largest = values => values.indexOf(Math.max(...values));
+
+const sides = [["L", "R"], ["P", "A"], ["H", "F"]];
+const side = (value, axis) => sides[axis][value < 0 ? 1 : 0];
+
+// The side of the patient towards which a direction runs: "L", or "LA" between left and front.
+export function sideTowards(direction) {
+  const strength = direction.map(Math.abs);
+  return [0, 1, 2].filter(axis => strength[axis] > 0.35).sort((a, b) => strength[b] - strength[a])
+                  .map(axis => side(direction[axis], axis)).join("");
+}
+
+// "L 12.5  A 30.0  H 4.1"
+export const placeInPatient = point =>
+  point.map((value, axis) => `${side(value, axis)} ${Math.abs(value).toFixed(1)}`).join("  ");
+
+// The kind of slice across a direction.
+export const sliceAcross = direction => ["sagittal", "coronal", "axial"][largest(direction.map(Math.abs))];
+
+export class Volume {
+  constructor({size, scale, corner, axes}) {
+    Object.assign(this, {size, scale, corner, axes});
+    this.edges = axes.map((axis, i) => scaled(axis, size[i] * scale[i]));
+    this.centre = this.edges.reduce((sum, edge) => add(sum, edge, 0.5), corner);
+    this.radius = Math.hypot(...size.map((count, i) => count * scale[i])) / 2 || 1;  // of a ball around it
+  }
+
+  // The voxel at a point of the world; null outside.
+  voxelAt(point) {
+    const fromCorner = add(point, this.corner, -1);
+    const voxel = this.axes.map((axis, i) => Math.floor(dot(fromCorner, axis) / this.scale[i]));
+    return voxel.every((value, i) => value >= 0 && value < this.size[i]) ? voxel : null;
+  }
+
+  // The slices that a camera looks at, counted from the head to the feet, from the front to the back and from
+  // right to left: how many there are, in which the camera stands, and the way to the next one.
+  slicesBefore(camera) {
+    const axis = largest(this.axes.map(direction => Math.abs(dot(direction, camera.forward))));
+    const onwards = dot(camera.forward, [1, 1, -1]) < 0 ? -1 : 1;
+    const count = this.size[axis];
+    const place = count / 2 - onwards * camera.distance / this.scale[axis];
+    return {count, number: Math.min(Math.max(Math.floor(place), 0), count - 1), place,
+            step: scaled(camera.forward, onwards * this.scale[axis])};
+  }
+
+  // Into the middle of a slice, so that no greys of its neighbours are mixed in.
+  goToSlice(camera, number) {
+    const {count, place, step} = this.slicesBefore(camera);
+    camera.position = add(camera.position, step, Math.min(Math.max(number, 0), count - 1) + 0.5 - place);
+  }
+}
