@@ -45,6 +45,14 @@ ZT_API ggi_widget* ggiWidgetMakeMenuTextbutton(const char* text);  // flat, unti
 ZT_API ggi_widget* ggiWidgetCreateText(const char* text, int columns, int most);
 ZT_API const char* ggiWidgetGetText(const ggi_widget* text);
 ZT_API void ggiWidgetSetText(ggi_widget* widget, const char* text);
+// Lines that wrap, between a smallest and a largest number of them. The buffer holds `capacity` bytes with
+// its end. Control and Enter activate it; each change is a statechange.
+enum text_area_options : uint32_t { TEXT_AREA_EDITABLE = 0x1, TEXT_AREA_HOVERS = 0x2 };
+ZT_API ggi_widget* ggiWidgetCreateMRTextArea(const char* text, int columns, int min_lines, int max_lines,
+                                             int capacity, uint32_t options);
+ZT_API ggi_widget* ggiWidgetCreateMRTextAreaExt(const char* text, int columns, int min_lines, int max_lines,
+                                                int capacity, uint32_t options, const font* which,
+                                                const ggi_color* color);
 // Takes the picture over. What has the key color is transparent; null: the alpha tells.
 ZT_API ggi_widget* ggiWidgetCreateImage(ggi_colorframe* picture, const ggi_color* key);
 

@@ -144,6 +144,8 @@ text_editor::outcome text_editor::key(const widget_event& what, ggi_visual* visu
     case GII_END:
       return move(last || (what.control() && symbol == GII_END) ? length : lines[line + 1] - 1, extend,
                   visual);
+    case GII_ENTER:
+      return type('\n');
     case GII_BACKSPACE:
       return backspace();
     case GII_DELETE:

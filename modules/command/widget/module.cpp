@@ -7,6 +7,7 @@
 
 #include "commands/object_references.h"
 #include "gui/event_loop.h"
+#include "gui/widgets/meters.h"
 #include "gui/widgets/stock.h"
 #include "gui/widgets/view_widgets.h"
 #include "gui/window.h"
@@ -69,6 +70,54 @@ ggi_widget* make_image(command_call& call) {
   if (!picture) picture = ggi_colorframe_read_jpg(path.c_str());
   if (!picture) call.fail("The picture cannot be read.");
   return picture ? ggiWidgetCreateImage(picture, nullptr) : nullptr;
+}
+
+ggi_widget* make_textarea(command_call& call) {
+  const int columns = call.int_in(1, 1000, "columns=1..1000");
+  const int least = call.int_in(1, 1000, "minlines=1..1000");
+  const int most = call.int_in(least, 1000, "maxlines=minlines..1000");
+  const int size = call.int_in(2, 1 << 20, "buffersize=2..1048576");
+  const std::string text = read_text(call);
+  if (call.answered()) return nullptr;
+  return ggiWidgetCreateMRTextArea(text.c_str(), columns, least, most, size, TEXT_AREA_EDITABLE);
+}
+
+struct wanted_size {
+  int width, height;
+};
+wanted_size read_size(command_call& call) {
+  const int width = call.int_in(1, ggi_largest_size, "width=1..16384");
+  return {width, call.int_in(1, ggi_largest_size, "height=1..16384")};
+}
+
+ggi_widget* make_vumeter(command_call& call) {
+  const wanted_size size = read_size(call);
+  const std::string meter = call.word(63, "meter");
+  return call.answered() ? nullptr : ggiWidgetCreateVUMeterWidget(meter.c_str(), size.width, size.height);
+}
+
+ggi_widget* make_waitbar(command_call& call) {
+  const wanted_size size = read_size(call);
+  const std::string tag = read_text(call);
+  return call.answered() ? nullptr : ggiWidgetCreateWaitbarWidget(tag.c_str(), size.width, size.height);
+}
+
+ggi_widget* make_busy(command_call& call) {
+  const std::string path = call.word(1023, "file"), tag = read_text(call);
+  if (call.answered()) return nullptr;
+  ggi_widget* const made = ggiWidgetCreateMRWaitimage(tag.c_str(), path.c_str());
+  if (!made) call.fail("The picture cannot be read.");
+  return made;
+}
+
+ggi_widget* make_timer(command_call& call) {
+  const int timer = call.int_in(0, INT32_MAX, "timer");
+  return call.answered() ? nullptr : ggiWidgetCreateTimerWidget(timer);
+}
+
+ggi_widget* make_trigger(command_call& call) {
+  const int rearm = call.int_in(0, 1, "rearm=0..1", 0);
+  return call.answered() ? nullptr : ggiWidgetCreateTriggerWidget(rearm);
 }
 
 // What WIDGET_GROUP_BEGIN opens.
@@ -232,6 +281,13 @@ int widget_del(cmdentry* row, cmd_context* context, char* args) {
   return call.ok();
 }
 
+int vumeter(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(meter level)");
+  const std::string meter = call.word(63, "meter");
+  const int level = call.int_in(0, 100, "level=0..100");
+  return call.answered() ? 0 : call.elements(window_update_vumeters(meter.c_str(), level));
+}
+
 cmdentry commands[] = {
     cmd_section("# Groups"),
     {"WIDGET_GROUP_BEGIN", "Open a group for the next widgets ([opts] name kind ...)",
@@ -245,7 +301,20 @@ cmdentry commands[] = {
     {"WIDGET_BUTTON", "Make a button ([opts] name text)", widget_add<make_button>},
     {"WIDGET_TEXT", "Make a line to type into ([opts] name columns [length [text]])", widget_add<make_text>},
     {"WIDGET_IMAGE", "Show a picture file ([opts] name file)", widget_add<make_image>},
+    {"WIDGET_TEXTAREA", "Make an area to type into ([opts] name columns minlines maxlines buffersize [text])",
+     widget_add<make_textarea>},
     {"WIDGET_DEL", "End a widget with all that is in it (name)", widget_del},
+
+    cmd_section("# Progress, levels and time"),
+    {"WIDGET_WAITBAR", "Show the progress of commands ([opts] name width height [tag])",
+     widget_add<make_waitbar>},
+    {"WIDGET_BUSY", "Step through a picture's frames while there is progress ([opts] name file [tag])",
+     widget_add<make_busy>},
+    {"WIDGET_VUMETER", "Show a level ([opts] name width height meter)", widget_add<make_vumeter>},
+    {"VUMETER", "Set the level of all meters of a name (meter level)", vumeter},
+    {"WIDGET_TIMER", "Run a command with each event of a timer ([opts] name timer)", widget_add<make_timer>},
+    {"WIDGET_TRIGGER", "Run a command when a variable is set ([opts] name [rearm])",
+     widget_add<make_trigger>},
     {},
 };
 
