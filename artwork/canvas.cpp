@@ -1,10 +1,12 @@
 #include "artwork/canvas.h"
 
 #include <png.h>
+#include <zlib.h>
 
 #include <atomic>
 #include <cstdint>
 #include <fstream>
+#include <iterator>
 #include <stdexcept>
 #include <thread>
 #include <vector>
@@ -63,4 +65,20 @@ void write_picture(const std::filesystem::path& file, int width, int height, int
   if (!png_image_write_to_file(&image, file.c_str(), 0, bytes.data(), 0, nullptr)) {
     throw std::runtime_error(file.string() + ": " + image.message);
   }
+}
+
+void add_text(const std::filesystem::path& file, const std::string& text) {
+  const auto number = [](uint32_t value) {
+    return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+  };
+  const std::string chunk = std::string("tEXtComment") + '\0' + text;
+  const auto sum =
+      static_cast<uint32_t>(crc32(0, reinterpret_cast<const Bytef*>(chunk.data()), uInt(chunk.size())));
+  constexpr int header = 33;  // the signature and the chunk that comes first
+  std::fstream picture(file, std::ios::in | std::ios::out | std::ios::binary);
+  std::string all((std::istreambuf_iterator<char>(picture)), {});
+  all.insert(header, number(uint32_t(chunk.size() - 4)) + chunk + number(sum));
+  picture.clear();
+  picture.seekp(0);
+  picture << all;
 }

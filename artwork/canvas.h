@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <string>
 
 #include "artwork/artwork.h"
 
@@ -25,3 +26,5 @@ inline paint layered(const paint& under, const paint& over) {
 // PNG file, or by its name a PPM file in which white is transparent.
 void write_picture(const std::filesystem::path& file, int width, int height, int samples,
                    const std::function<paint(double x, double y)>& at);
+// Adds a text to a PNG file.
+void add_text(const std::filesystem::path& file, const std::string& text);

@@ -279,6 +279,30 @@ paint error_sign(double x, double y) {
   return layered(sign, {{0.98, 0.98, 0.98}, cross < 1.9 ? 1.0 : 0.0});
 }
 
+// --- Parts of sliders and frames, to be tinted by those who use them.
+
+// A bar with round ends; `thick` reaches from its middle line.
+paint bar(double x, double y, double left, double right, double middle, double thick) {
+  const double distance = distance_to_segment(x, y, {left, middle, 0}, {right, middle, 0});
+  const double light = 0.75 + 0.2 * (middle - y) / thick;
+  return {{light, light, light}, distance < thick ? 1.0 : 0.0};
+}
+
+paint slider_track(double x, double y) {
+  const paint groove = bar(x, y, 8, 40, 10, 3);
+  return {mix(groove.color, {0, 0, 0}, 0.6), groove.alpha};
+}
+
+paint slider_handle(double x, double y) { return bar(x, y, 7.9, 8.1, 8, 7.5); }
+
+paint round_frame(double x, double y) {
+  const double out = std::max({std::abs(x - 12) - 6, 0.0}), down = std::max({std::abs(y - 12) - 6, 0.0});
+  const double distance = std::hypot(out, down);
+  const bool edge = distance < 5.5 && distance > 3.5;
+  const double light = 0.85 - 0.012 * y;
+  return {{light, light, light}, edge ? 1.0 : 0.0};
+}
+
 }  // namespace
 
 void make_pictures(const std::filesystem::path& folder) {
@@ -290,4 +314,10 @@ void make_pictures(const std::filesystem::path& folder) {
   write_picture(folder / "objects/VT_2D_T.png", 32, 32, 4, slice_series_mark);
   write_picture(folder / "widget/warning.ppm", 32, 32, 4, warning_sign);
   write_picture(folder / "widget/error.ppm", 32, 32, 4, error_sign);
+  write_picture(folder / "widget/track.png", 48, 20, 4, slider_track);
+  add_text(folder / "widget/track.png", "12 4 12 4 8 10 40 10");
+  write_picture(folder / "widget/handle.png", 16, 16, 4, slider_handle);
+  add_text(folder / "widget/handle.png", "8 8");
+  write_picture(folder / "widget/frame.png", 24, 24, 4, round_frame);
+  add_text(folder / "widget/frame.png", "8 8 8 8");
 }

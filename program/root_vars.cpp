@@ -278,6 +278,7 @@ void view_vars_set_rendercontext(const view* where) {
 
 [[gnu::constructor]] static void show_views_to_overlays() {
   view_bind_render_context = view_vars_set_rendercontext;
+  view_expand_text = view_vars_expand_in_rendercontext;
 }
 
 uint32_t view_vars_expand_in_rendercontext(const char* text, char* buffer, int size) {

@@ -212,14 +212,16 @@ void view_render_view(view* where) {
 
 // ---- All views ----
 
+void (*view_prepare_widgets)(view* where) = nullptr;
 void (*view_draw_widgets)(view* where) = nullptr;
 void (*view_bind_render_context)(const view* where) = nullptr;
+uint32_t (*view_expand_text)(const char* text, char* buffer, int size) = nullptr;
 
-static void draw_widgets_over(view* where) {
-  if (!where->widget || !view_draw_widgets) return;
-  if (view_bind_render_context) view_bind_render_context(where);
-  view_draw_widgets(where);
-  if (view_bind_render_context) view_bind_render_context(nullptr);
+static void prepare_widgets(view* where) {
+  if (!where->widget || !view_prepare_widgets || !view_bind_render_context) return;
+  view_bind_render_context(where);
+  view_prepare_widgets(where);
+  view_bind_render_context(nullptr);
 }
 
 // The last change of scene objects, which are drawn while layers are merged, that views show.
@@ -244,8 +246,10 @@ int view_render_all() {
   }
   for (view* const where : all_views()) {
     if (!view_exists(where) || !(where->changed & VIEW_MERGE)) continue;
+    prepare_widgets(where);
+    if (!view_exists(where)) continue;
     view_merge_renderers(where);
-    draw_widgets_over(where);
+    if (where->widget && view_draw_widgets) view_draw_widgets(where);
     where->changed &= ~VIEW_MERGE;
   }
   keep_frametime(timerSecsSinceStart() - start, &global_state.frametime, &global_state.lastframetime);

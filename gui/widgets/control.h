@@ -19,8 +19,9 @@ struct control_meter {
   int32_t level;
 };
 
-// "X-OverlayRedraw": the view's picture is complete (no renderer), or that renderer has drawn. Comes in the
-// render context of the view.
+// "X-OverlayPrepare", without a record: the view's picture is about to be merged. Comes in the render context
+// of the view; scripts may run. "X-OverlayRedraw": the picture is complete (no renderer), or that renderer
+// has drawn.
 struct control_overlay {
   ::view* view;
   ::renderer* renderer;

@@ -173,7 +173,7 @@ class vu_meter : public ggi_widget {
   bool control(std::string_view message, void* record) override {
     if (message != "X-VUMeterUpdate") return false;
     const auto& update = *static_cast<control_meter*>(record);
-    if (meter_ != update.name) return false;
+    if ((meter_.empty() ? name : meter_) != update.name) return false;
     level_ = update.level;
     assigned();
     return true;

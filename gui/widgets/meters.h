@@ -20,5 +20,6 @@ ZT_API ggi_widget* ggiWidgetCreateWaitimageWidget(const char* tag, ggi_colorfram
 // x 2. Null when it cannot be read.
 ZT_API ggi_widget* ggiWidgetCreateMRWaitimage(const char* tag, const char* path);
 
-// A level from 0 to 100, green to red, which window_update_vumeters() sets by the name.
+// A level from 0 to 100, green to red, which window_update_vumeters() sets by this name, or without one by
+// the widget's.
 ZT_API ggi_widget* ggiWidgetCreateVUMeterWidget(const char* name, int width, int height);

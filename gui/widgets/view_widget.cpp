@@ -273,6 +273,9 @@ bool view_widget::event(const widget_event& what) {
 }
 
 [[gnu::constructor]] void draw_overlays_of_views() {
+  view_prepare_widgets = [](view* where) {
+    ggiWidgetSendControl(where->widget, CONTROL_TREE, "X-OverlayPrepare", nullptr);
+  };
   view_draw_widgets = [](view* where) {
     control_overlay message = {where, nullptr};
     ggiWidgetSendControl(where->widget, CONTROL_TREE, "X-OverlayRedraw", &message);
@@ -282,6 +285,13 @@ bool view_widget::event(const widget_event& what) {
 }  // namespace
 
 ggi_widget* ggiWidgetCreateViewWidget(view* shown) { return new view_widget(shown); }
+
+view* view_behind(const ggi_widget* widget) {
+  for (; widget; widget = widget->parent()) {
+    if (const auto* const shows = dynamic_cast<const view_widget*>(widget)) return shows->shown();
+  }
+  return nullptr;
+}
 
 void view_widgets_take_pictures() {
   for (view* each = viewroot; each; each = each->next) {

@@ -2,12 +2,18 @@
 //
 // A new kind is a function that reads its arguments and makes it, and a row with widget_add<that function>.
 // The options for the place, the stretching and the command are the same for all.
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
+#include <ctime>
 
 #include "commands/object_references.h"
+#include "core/paths.h"
 #include "gui/event_loop.h"
+#include "gui/widgets/frames.h"
 #include "gui/widgets/meters.h"
+#include "gui/widgets/overlays.h"
 #include "gui/widgets/stock.h"
 #include "gui/widgets/view_widgets.h"
 #include "gui/window.h"
@@ -92,8 +98,7 @@ wanted_size read_size(command_call& call) {
 
 ggi_widget* make_vumeter(command_call& call) {
   const wanted_size size = read_size(call);
-  const std::string meter = call.word(63, "meter");
-  return call.answered() ? nullptr : ggiWidgetCreateVUMeterWidget(meter.c_str(), size.width, size.height);
+  return call.answered() ? nullptr : ggiWidgetCreateVUMeterWidget("", size.width, size.height);
 }
 
 ggi_widget* make_waitbar(command_call& call) {
@@ -120,6 +125,63 @@ ggi_widget* make_trigger(command_call& call) {
   return call.answered() ? nullptr : ggiWidgetCreateTriggerWidget(rearm);
 }
 
+// A picture of the shared data by its name there, or a path.
+std::string find_picture(const std::string& name) {
+  char path[1024];
+  const std::string shared = "images/widget/" + name;
+  return getfilepath(shared_data_path, shared.c_str(), R_OK, path, sizeof path) ? path : name;
+}
+
+constexpr ggi_color white = {0xffff, 0xffff, 0xffff, 0xffff}, black = {0, 0, 0, 0xffff};
+
+ggi_color read_color(command_call& call) {
+  ggi_color color = white;
+  if (call.rest()) call.read("color", parse_getcolor, &color);
+  color.a = 0xffff;
+  return color;
+}
+
+ggi_widget* make_slider(command_call& call) {
+  const double minimum = call.double_in(-1e12, 1e12, "minimum"),
+               maximum = call.double_in(-1e12, 1e12, "maximum");
+  const ggi_color color = read_color(call);
+  if (call.answered()) return nullptr;
+  const std::string track = find_picture("track.png"), handle = find_picture("handle.png");
+  ggi_widget* const made =
+      ggiWidgetCreateMRFancySlider(track.c_str(), &white, handle.c_str(), &color, minimum, maximum);
+  if (!made) call.fail("The pictures of sliders cannot be read.");
+  return made;
+}
+
+// Over a view: its picture shows them, so the window need not.
+ggi_widget* over_view(ggi_widget* made) {
+  if (made) made->set_flag(WIDGET_HIDDEN, true);
+  return made;
+}
+
+ggi_widget* make_overlay(command_call& call) {
+  const std::string text = read_text(call);
+  constexpr ggi_color nothing;
+  const text_colors plain = {white, black, nothing},
+                    hovered = {{0xffff, 0xe000, 0x4000, 0xffff}, black, nothing};
+  const text_colors states[3] = {plain, hovered, plain};
+  const bool looked_up = text.find("${") != text.npos;
+  return over_view(ggiWidgetCreateOvlImageWidgetFromText(0, text.c_str(), nullptr, states, 1, looked_up));
+}
+
+ggi_widget* make_overlay_image(command_call& call) {
+  const std::string path = call.word(1023, "file");
+  if (call.answered()) return nullptr;
+  return over_view(
+      ggiWidgetCreateOvlImageGridWidget(0, find_picture(path).c_str(), nullptr, nullptr, 1, 1, 1));
+}
+
+ggi_widget* make_winlevel(command_call& call) {
+  const double minimum = call.double_in(-1e12, 1e12, "minimum"),
+               maximum = call.double_in(-1e12, 1e12, "maximum");
+  return call.answered() ? nullptr : over_view(ggiWidgetCreateOvlWLWidget(0, minimum, maximum));
+}
+
 // What WIDGET_GROUP_BEGIN opens.
 const struct group_kind {
   const char* name;
@@ -142,6 +204,35 @@ const struct group_kind {
        const int width = call.int_in(1, ggi_largest_size, "width=1..16384", 50);
        return ggiWidgetCreateContainerScroller(nullptr, width,
                                                call.int_in(1, ggi_largest_size, "height=1..16384", 50));
+     }},
+    {"view", make_view},
+    {"overlay", [](command_call&) { return ggiWidgetCreateOverlayWidget({}); }},
+    {"border",
+     [](command_call& call) {
+       const ggi_color color = read_color(call);
+       ggi_widget* const made = call.answered()
+                                    ? nullptr
+                                    : ggiWidgetCreateMRFancyBorder(find_picture("frame.png").c_str(), &color);
+       if (!made && !call.answered()) call.fail("The picture of the border cannot be read.");
+       return made;
+     }},
+    {"least", [](command_call&) { return ggiWidgetCreateMRConstrainer(); }},
+    {"share",
+     [](command_call& call) {
+       const double left = call.double_in(0, 1, "left=0..1"), top = call.double_in(0, 1, "top=0..1");
+       const double right = call.double_in(left, 1, "right=left..1"),
+                    bottom = call.double_in(top, 1, "bottom=top..1");
+       return ggiWidgetCreateMRProPos(left, top, right, bottom);
+     }},
+    {"section",
+     [](command_call& call) {
+       const int open = call.int_in(0, 1, "open=0..1", 1);
+       return ggiWidgetCreateContainerOptSection(open, SECTION_GROWS_HIGH, 0.1, nullptr);
+     }},
+    {"note",
+     [](command_call& call) {
+       const int seconds = call.int_in(1, 86400, "seconds=1..86400", 5);
+       return ggiWidgetCreateCToolTip(nullptr, static_cast<int>(time(nullptr)) + seconds);
      }},
     {"window", [](command_call& call) { return ggiWidgetCreateWindow(read_text(call).c_str(), nullptr); }},
 };
@@ -282,7 +373,7 @@ int widget_del(cmdentry* row, cmd_context* context, char* args) {
 }
 
 int vumeter(cmdentry* row, cmd_context* context, char* args) {
-  command_call call(row, context, args, "(meter level)");
+  command_call call(row, context, args, "(name level)");
   const std::string meter = call.word(63, "meter");
   const int level = call.int_in(0, 100, "level=0..100");
   return call.answered() ? 0 : call.elements(window_update_vumeters(meter.c_str(), level));
@@ -303,15 +394,23 @@ cmdentry commands[] = {
     {"WIDGET_IMAGE", "Show a picture file ([opts] name file)", widget_add<make_image>},
     {"WIDGET_TEXTAREA", "Make an area to type into ([opts] name columns minlines maxlines buffersize [text])",
      widget_add<make_textarea>},
+    {"WIDGET_SLIDER", "Choose a number with a handle ([opts] name minimum maximum [color])",
+     widget_add<make_slider>},
     {"WIDGET_DEL", "End a widget with all that is in it (name)", widget_del},
+
+    cmd_section("# Over a view"),
+    {"WIDGET_OVERLAY", "Write over a view ([opts] name text)", widget_add<make_overlay>},
+    {"WIDGET_OVERLAY_IMAGE", "Put a picture over a view ([opts] name file)", widget_add<make_overlay_image>},
+    {"WIDGET_WINLEVEL", "Show and change a grey window over a view ([opts] name minimum maximum)",
+     widget_add<make_winlevel>},
 
     cmd_section("# Progress, levels and time"),
     {"WIDGET_WAITBAR", "Show the progress of commands ([opts] name width height [tag])",
      widget_add<make_waitbar>},
     {"WIDGET_BUSY", "Step through a picture's frames while there is progress ([opts] name file [tag])",
      widget_add<make_busy>},
-    {"WIDGET_VUMETER", "Show a level ([opts] name width height meter)", widget_add<make_vumeter>},
-    {"VUMETER", "Set the level of all meters of a name (meter level)", vumeter},
+    {"WIDGET_VUMETER", "Show a level ([opts] name width height)", widget_add<make_vumeter>},
+    {"VUMETER", "Set the level of a meter (name level)", vumeter},
     {"WIDGET_TIMER", "Run a command with each event of a timer ([opts] name timer)", widget_add<make_timer>},
     {"WIDGET_TRIGGER", "Run a command when a variable is set ([opts] name [rearm])",
      widget_add<make_trigger>},
