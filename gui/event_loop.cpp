@@ -174,6 +174,8 @@ void wake() {
 
 bell frame_drawn;
 
+bool event_loop_has_work() { return global_state.quit != -1 || frame_wanted() || plays_by_itself(curview); }
+
 int accept_input_init(const session_ptr& session) {
   input_open(session);
   last_activity = timerSecsSinceStart();

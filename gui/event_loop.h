@@ -46,6 +46,10 @@ bool on_main_thread();
 
 ZT_API int input_check_escapes();  // counts the abort keys that wait among the input
 
+// Have commands left a frame to draw, a flight to begin, or the program to end? Who runs some on another
+// thread wakes the loop then.
+bool event_loop_has_work();
+
 // Rings after every frame.
 extern bell frame_drawn;
 // For other threads: lets the frame begin that shows what earlier commands changed. Takes the command lock.

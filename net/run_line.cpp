@@ -6,12 +6,12 @@
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/main_thread.h"
+#include "gui/event_loop.h"
 #include "language/command.h"
 #include "language/command_line.h"
 #include "language/reply.h"
 #include "language/session.h"
 #include "net/server.h"
-#include "view/render.h"
 
 constexpr int longest_turn = 256;  // lines, while others wait
 constexpr size_t most_collected = 1 << 17;
@@ -30,9 +30,9 @@ command_batch::command_batch(const tcp_connection* client, tcp_connection* repli
 }
 
 command_batch::~command_batch() {
-  const bool loop_has_work = global_state.quit != -1 || view_render_wanted();
+  const bool for_the_loop = event_loop_has_work();
   command_lock().unlock();
-  if (loop_has_work) wake_event_loop();
+  if (for_the_loop) wake_event_loop();
 }
 
 void command_batch::pause_if_needed() {
