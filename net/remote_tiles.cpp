@@ -20,27 +20,28 @@ uint64_t mixed(uint64_t chain, uint64_t word) {
 }
 
 // A checksum at the speed of memory: four chains side by side, two pixels a step.
-uint64_t sum_of(const ggi_pixel* first, int stride, int width, int height) {
+struct tile_sum {
   uint64_t a = 1, b = 2, c = 3, d = 4;
-  for (; height > 0; --height, first += stride) {
-    const ggi_pixel* pixel = first;
+
+  void add_row(const ggi_pixel* pixel, int width) {
+    tile_sum next = *this;
     const auto next_pair = [&] {
       uint64_t pair;
       memcpy(&pair, pixel, sizeof pair);
       pixel += 2;
       return pair;
     };
-    int left = width;
-    for (; left >= 8; left -= 8) {
-      a = mixed(a, next_pair());
-      b = mixed(b, next_pair());
-      c = mixed(c, next_pair());
-      d = mixed(d, next_pair());
+    for (; width >= 8; width -= 8) {
+      next.a = mixed(next.a, next_pair());
+      next.b = mixed(next.b, next_pair());
+      next.c = mixed(next.c, next_pair());
+      next.d = mixed(next.d, next_pair());
     }
-    for (; left > 0; --left) a = mixed(a, *pixel++);
+    for (; width > 0; --width) next.a = mixed(next.a, *pixel++);
+    *this = next;
   }
-  return mixed(mixed(mixed(a, b), c), d);
-}
+  uint64_t value() const { return mixed(mixed(mixed(a, b), c), d); }
+};
 
 // The colours of a tile in the order in which they appear, and which of them each pixel has. Gives up behind
 // the fourth.
@@ -143,14 +144,21 @@ void tiled_picture::update() {
 
 void tiled_picture::sum_row(int row) {
   const int top = row * remote::tile_side, bottom = std::min(top + remote::tile_side, height_);
+  std::vector<tile_sum> all(columns());
+  for (int y = top; y < bottom; ++y) {  // in the order of the memory
+    for (int column = 0; column < columns(); ++column) {
+      const int left = column * remote::tile_side;
+      all[column].add_row(&pixels_[left + size_t(y) * width_], std::min(remote::tile_side, width_ - left));
+    }
+  }
   for (int column = 0; column < columns(); ++column) {
-    const int left = column * remote::tile_side;
-    const int width = std::min(remote::tile_side, width_ - left);
-    const uint64_t sum = sum_of(&pixels_[left + size_t(top) * width_], width_, width, bottom - top);
     const size_t tile = size_t(row) * columns() + column;
+    const uint64_t sum = all[column].value();
     if (sums_[tile] == sum) continue;
     sums_[tile] = sum;
-    for (auto& [quality, tiles] : encoded_) tiles[tile].clear();
+    for (auto& [quality, tiles] : encoded_) {
+      if (tile < tiles.size()) tiles[tile].clear();
+    }
   }
 }
 
