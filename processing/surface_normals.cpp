@@ -40,31 +40,41 @@ const nearby_mass::sums* nearby_mass::row(int dy, int dz) const {
 }
 
 vector3 nearby_mass::direction_from(const voxel_position& at, const voxel_mask& mask) const {
-  const int first = std::max(at.x - radius_, 0), last = std::min(at.x + radius_, mask.width - 1);
-  int64_t x = 0, y = 0, z = 0;
-  for (int dz = std::max(-radius_, -at.z); dz <= std::min(radius_, mask.depth - 1 - at.z); ++dz) {
-    int64_t weight = 0;
-    for (int dy = std::max(-radius_, -at.y); dy <= std::min(radius_, mask.height - 1 - at.y); ++dy) {
-      const uint64_t* const bits = mask.row(at.y + dy, at.z + dz);
-      sums found;
+  std::vector<seen_mass> place = {{at.x}};
+  look_around(at.y, at.z, mask, &place);
+  return direction(place[0]);
+}
+
+void nearby_mass::look_around(int y, int z, const voxel_mask& mask, std::vector<seen_mass>* places) const {
+  if (places->empty()) return;
+  const int first = std::max(places->front().x_position - radius_, 0);
+  const int last = std::min(places->back().x_position + radius_, mask.width - 1);
+  const int width = 2 * radius_ + 1;
+  for (int dz = std::max(-radius_, -z); dz <= std::min(radius_, mask.depth - 1 - z); ++dz) {
+    for (int dy = std::max(-radius_, -y); dy <= std::min(radius_, mask.height - 1 - y); ++dy) {
+      const uint64_t* const bits = mask.row(y + dy, z + dz);
+      const sums* const table = row(dy, dz);
+      auto place = places->begin();  // the first one that reaches what is left of the row
       for (int i = first / 64; i <= last / 64; ++i) {
         uint64_t left = bits[i] & row_word(i, first, last);
-        if (!left) continue;
-        const sums* const here = row(dy, dz) + (i * 64 - at.x + radius_);
         while (left) {  // run by run
           const int begin = std::countr_zero(left), end = begin + std::countr_one(left >> begin);
-          found.weight += here[end].weight - here[begin].weight;
-          found.way += here[end].way - here[begin].way;
           left = end == 64 ? 0 : left >> end << end;
+          while (place != places->end() && place->x_position + radius_ < i * 64 + begin) ++place;
+          for (auto at = place; at != places->end(); ++at) {
+            const int from_place = i * 64 - at->x_position + radius_;
+            if (from_place + end <= 0) break;
+            const sums &until = table[std::min(from_place + end, width)],
+                       &before = table[std::max(from_place + begin, 0)];
+            const int64_t weight = until.weight - before.weight;
+            at->x += until.way - before.way;
+            at->y += weight * dy;
+            at->z += weight * dz;
+          }
         }
       }
-      x += found.way;
-      y += found.weight * dy;
-      weight += found.weight;
     }
-    z += weight * dz;
   }
-  return {static_cast<double>(x) * unit_, static_cast<double>(y) * unit_, static_cast<double>(z) * unit_};
 }
 
 uint16_t normal_code(const vector3& direction, double shortest) {
@@ -89,11 +99,12 @@ int64_t voxel_create_normals(const voxel_block& block, uint8_t target, double si
   const class_change to_air(1), to_border(target);
   return each_slice(title, {block}, int64_t{0}, [&](const slice_rows& slice, int64_t& count) {
     for (const voxel_row& row : slice) {
+      if (abort_wanted()) return;
       to_air.apply(row.classes, row.width(), outside.row(row.y, row.z));
       to_border.apply(row.classes, row.width(), border.row(row.y, row.z));
-      border.each_in_row(row.y, row.z, [&](int x) {
+      near.each_direction(border, row.y, row.z, object, [&](int x, const vector3& direction) {
         row.depth[x] = 0;
-        row.grey[x] = normal_code(near.direction_from({x, row.y, row.z}, object), shortest);
+        row.grey[x] = normal_code(direction, shortest);
         ++count;
       });
     }

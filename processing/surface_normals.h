@@ -1,7 +1,9 @@
 // Directions towards what lies near a voxel, and the codes that "Norm" holds when it stores normals.
 //
-//   const nearby_mass object(sigma, radius);
-//   grey(x, y, z) = normal_code(object.direction_from({x, y, z}, mask), shortest);
+//   const nearby_mass near(sigma, radius);
+//   near.each_direction(border, y, z, object, [&](int x, const vector3& direction) {
+//     grey(x, y, z) = normal_code(direction, shortest);
+//   });
 #pragma once
 
 #include <cstdint>
@@ -15,13 +17,30 @@
 // d for the distance d.
 //
 // The sums are made of whole numbers, so that what should cancel out does, in whatever order. Runs of voxels
-// cost as much as single ones. May be shared by workers.
+// cost as much as single ones, and the voxels of a row look around together. May be shared by workers.
 class ZT_API_CLASS nearby_mass {
  public:
   nearby_mass(double sigma, int radius);
   vector3 direction_from(const voxel_position& at, const voxel_mask& mask) const;
+  // Calls body(x, direction) for the voxels of `from` in a row.
+  template <class Body>
+  void each_direction(const voxel_mask& from, int y, int z, const voxel_mask& mask, const Body& body) const {
+    std::vector<seen_mass> places;
+    from.each_in_row(y, z, [&](int x) { places.push_back({x}); });
+    look_around(y, z, mask, &places);
+    for (const seen_mass& each : places) body(each.x_position, direction(each));
+  }
 
  private:
+  struct seen_mass {
+    int x_position;
+    int64_t x = 0, y = 0, z = 0;
+  };
+  void look_around(int y, int z, const voxel_mask& mask, std::vector<seen_mass>* places) const;
+  vector3 direction(const seen_mass& sum) const {
+    return {static_cast<double>(sum.x) * unit_, static_cast<double>(sum.y) * unit_,
+            static_cast<double>(sum.z) * unit_};
+  }
   struct sums {
     int64_t weight = 0, way = 0;  // along x
   };

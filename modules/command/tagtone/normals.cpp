@@ -55,8 +55,8 @@ int mod_command_tagtone_norm2(cmdentry* row, cmd_context* context, char* args) {
     const voxel_mask border(block.classes, surface);
     count += each_slice("MarkGC_Norm2", {block}, int64_t{0}, [&](const slice_rows& slice, int64_t& mine) {
       for (const voxel_row& at : slice) {
-        border.each_in_row(at.y, at.z, [&](int x) {
-          const vector3 direction = near.direction_from({x, at.y, at.z}, object);
+        if (abort_wanted()) return;
+        near.each_direction(border, at.y, at.z, object, [&](int x, const vector3& direction) {
           at.grey[x] = shortest < 0 ? static_cast<uint16_t>(std::fmod(length(direction) / -shortest, 65536))
                                     : normal_code(direction, shortest);
           ++mine;
