@@ -77,8 +77,7 @@ void nurb_mark_lines(const nurb& object, const affine_map& to_voxel, uint32_t li
     for_each_cell(counts, [&](const grid_index& at) {
       int outer = 0;  // on how many sides of the object does the line lie?
       for (int i = 0; i < 3; ++i) outer += i != along && points.is_outer(i, at[i]);
-      static constexpr uint32_t kinds[] = {NURB_INNER_LINES, NURB_FACE_LINES, NURB_EDGE_LINES};
-      if (!(lines & kinds[outer])) return;
+      if (!(lines & (outer == 2 ? NURB_EDGE_LINES : outer ? NURB_FACE_LINES : NURB_INNER_LINES))) return;
       const auto from = voxel_at(to_voxel(points[at]), *marked);
       const auto to = voxel_at(to_voxel(points[moved(at, along, 1)]), *marked);
       if (from && to) voxel_mark_3d_line_iv(*from, *to, marked);

@@ -146,7 +146,7 @@ inline void compare(const std::string& line, works_on where,
 
 // Gives the voxels of some classes for which where(block, voxel) holds those of another list.
 template <class Where>
-auto plain_remark(std::vector<int> from, std::vector<int> to, Where where) {
+auto plain_remark(const std::vector<int>& from, const std::vector<int>& to, Where where) {
   return [=](plain_block& block) {
     int64_t count = 0;
     for (size_t i = 0; i < block.classes.size(); ++i) {

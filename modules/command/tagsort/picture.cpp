@@ -104,13 +104,14 @@ int mod_command_tagsort_markc_renderer(cmdentry* row, cmd_context* context, char
   call.show_work();  // the last picture may show what another camera saw
   view* const where = call.current_view();
   const picture<rpix> pixels(where ? where->fields : nullptr, "RB right");
-  if (!pixels) return call.fail("The view has no picture.");
+  if (!where || !pixels) return call.fail("The view has no picture.");
   if (options.only_visible) {
     return call.voxels_changed(mark_visible(&call, where, pixels, options.pixels, change));
   }
-  if (!call.volume()) return call.fail("Cannot determine voxelfield.");
+  const voxelfield* const volume = call.volume();
+  if (!volume) return call.fail("Cannot determine voxelfield.");
   view_fromcamera(where);
-  const affine_map to_world = voxel_to_world(*call.volume(), where->FrameOfReference);
+  const affine_map to_world = voxel_to_world(*volume, where->FrameOfReference);
   const view_projection project(*where);
   return call.remark("MarkC_Renderer", change, [=](const voxel_row& at, int x) {
     const screen_point pixel = project(to_world({x + 0.5, at.y + 0.5, at.z + 0.5}));

@@ -56,8 +56,8 @@ TEST_CASE("voxels are marked by the pixels in front of them") {
         for (size_t i = 0; i < now.size(); ++i) now.data[i] = i % 3;
         answer("MARKC_RENDERER " + c.options + "0,1 20");
         int wrong = 0, inside = 0;
-        for (size_t i = 0; i < now.size(); ++i) {
-          const int x = i % 33, y = i / 33 % 12, z = static_cast<int>(i / (33 * 12));
+        for (int i = 0; i < 33 * 12 * 9; ++i) {
+          const int x = i % 33, y = i / 33 % 12, z = i / 33 / 12;
           const bool seen = is_in_picture(x, y, z, parallel, zoom);
           const bool marked = i % 3 < 2 && (seen ? c.inside : c.outside);
           wrong += now.data[i] != (marked ? 20 : i % 3);

@@ -99,7 +99,7 @@ TEST_CASE("planes take the class that the view paints with") {
   test_volume volume(5, 6, 7);
   CHECK(answer("MARKC_PLANE 2 3 4 1 0 0 0 0") == "301 O.K.");
   CHECK(volume.classes()(2, 0, 0) == 33);
-  CHECK(std::count(volume.classes().data, volume.classes().data + 5 * 6 * 7, 33) == 6 * 7);
+  CHECK(std::count(volume.classes().data, volume.classes().data + 210, 33) == 6 * 7);
 }
 
 TEST_CASE("planes are filled where they cross voxels") {

@@ -110,8 +110,8 @@ class cut {
   uint8_t* const last_time_;
 };
 
-const renderer* renderer_of(const voxelfield* volume) {
-  return curview && volume ? view_renderer_findfirst_for_voxelfield(curview, volume) : nullptr;
+const renderer* renderer_of(const voxelfield& volume) {
+  return curview ? view_renderer_findfirst_for_voxelfield(curview, &volume) : nullptr;
 }
 
 // dx^2 / rx^2 + dy^2 / ry^2 + dz^2 / rz^2 <= 1 in whole numbers.
@@ -158,7 +158,7 @@ int mod_command_tagsort_cutcube(cmdentry* row, cmd_context* context, char* args)
     return static_cast<int>(std::min(width / (physical ? volume.scale[axis] : 1) + 0.5, 1e9));
   };
   const voxel_position reach = {voxels(x, 0), voxels(y, 1), voxels(z, 2)};
-  const marked_greys spared = renderer_of(&volume)
+  const marked_greys spared = renderer_of(volume)
                                   ? marked_greys(volume, curview->current_renderer, marked_greys::to_the_last)
                                   : marked_greys();
   static uint8_t last_time = 255;
@@ -181,7 +181,7 @@ int mod_command_tagsort_cutsphere(cmdentry* row, cmd_context* context, char* arg
   const int y = call.int_in(0, INT_MAX, "radiusy>=0", x);
   const int z = call.int_in(0, INT_MAX, "radiusz>=0", y);
   if (call.answered()) return 0;
-  const marked_greys spared(*call.volume(), renderer_of(call.volume()), marked_greys::to_the_last);
+  const marked_greys spared(*call.volume(), renderer_of(*call.volume()), marked_greys::to_the_last);
   static uint8_t last_time = 255;
   const cut ball(centre, {x, y, z}, target, spared, &last_time);
   const whole_ellipsoid shape({x, y, z});

@@ -100,9 +100,7 @@ TEST_CASE("cuts go on with the class that they found first") {
     CAPTURE(name);
     test_volume volume(9, 1, 1);
     for (int x = 0; x < 9; ++x) volume.classes()(x, 0, 0) = x < 5 ? 3 : 5;
-    const auto count = [&](int value) {
-      return std::count(volume.classes().data, volume.classes().data + 9, value);
-    };
+    const auto count = [&](int value) { return std::ranges::count(volume.classes().row(0, 0), value); };
     answer(name + " 2 0 0 7 1");
     CHECK(count(7) == 3);
     answer(name + " 2 0 0 7 9");

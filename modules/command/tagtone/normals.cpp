@@ -122,7 +122,8 @@ int mod_command_tagtone_normal_affin(cmdentry* row, cmd_context* context, char* 
   }
   if (call.answered()) return 0;
   return call.voxels_changed(turn_normals(&call, "Normal_Affin", from, [=](int code) {
-    const int elevation = wrapped(elevation_offset + elevation_factor * (code / 360 - 90), -90, 181);
+    const int before = code / 360 - 90;
+    const int elevation = wrapped(elevation_offset + elevation_factor * before, -90, 181);
     return (elevation + 90) * 360 + wrapped(azimuth_offset + azimuth_factor * (code % 360), 0, 360);
   }));
 }
