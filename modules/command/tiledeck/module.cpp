@@ -76,7 +76,7 @@ int view_font(cmdentry* row, cmd_context* context, char* args) {
     view_mark_all_for_disp_with(VIEW_MERGE);
   } else {
     where->font = chosen;
-    sync_send_field(where, &where->font);
+    sync_send_bytes(where, &where->font, sizeof(void*));
     where->changed |= VIEW_MERGE;
   }
   return call.ok();
