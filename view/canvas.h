@@ -28,7 +28,7 @@ struct screen_point {
 };
 
 // The pixels to draw on, and the part of them that may change.
-struct canvas {
+struct ZT_API_CLASS canvas {
   picture<rpix> pixels;
   int left = 0, top = 0, right = 0, bottom = 0;  // the last two are outside
 

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "core/export.h"
 #include "platform/ggi.h"
 
 struct renderer;
@@ -26,6 +27,7 @@ struct control_overlay {
   ::view* view;
   ::renderer* renderer;
 };
+ZT_API void view_redraw_overlays(view* where, renderer* layer);  // sends it, if widgets show the view
 
 // Bits of the masks below: which picture of an overlay image.
 enum overlay_picture : int32_t { OVERLAY_NORMAL = 0x1, OVERLAY_HOVERED = 0x2, OVERLAY_DISABLED = 0x4 };

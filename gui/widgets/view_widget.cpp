@@ -284,6 +284,14 @@ bool view_widget::event(const widget_event& what) {
 
 }  // namespace
 
+void view_redraw_overlays(view* where, renderer* layer) {
+  if (!where->widget) return;
+  if (view_bind_render_context) view_bind_render_context(where);
+  control_overlay message = {where, layer};
+  ggiWidgetSendControl(where->widget, CONTROL_TREE, "X-OverlayRedraw", &message);
+  if (view_bind_render_context) view_bind_render_context(nullptr);
+}
+
 ggi_widget* ggiWidgetCreateViewWidget(view* shown) { return new view_widget(shown); }
 
 view* view_behind(const ggi_widget* widget) {
