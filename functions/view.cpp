@@ -2,10 +2,13 @@
 
 #include "view/view.h"
 
+#include <utility>
+
 #include "core/dicom_uid.h"
 #include "core/global_state.h"
 #include "core/paths.h"
 #include "functions/adapter.h"
+#include "gui/input_bindings.h"
 #include "volume/linked_list.h"
 #include "volume/voxelfield.h"
 
@@ -48,9 +51,20 @@ static const char* frame_of_reference(func_call& call, std::optional<int32_t> wa
   return shown ? shown->FrameOfReference : nullptr;
 }
 
+// Fills $root.global.pointer as if the pointer were over that pixel. 1 when a voxel lies behind it.
+static int32_t point_at(func_call& call, int32_t x, int32_t y) {
+  view* const where = find_view(call, "pointat");
+  if (!where) return 0;
+  view* const current = std::exchange(curview, where);
+  const bool found = mouse_save_to_globvars(x, y) == 0;
+  curview = current;
+  return found;
+}
+
 static const function_row view_rows[] = {
     {"getrenderer", script_function<renderer_id, "num">},
     {"getFoR", script_function<frame_of_reference, "num">},
+    {"pointat", script_function<point_at, "x", "y">},
 };
 
 varentry* functions_view_init(var_scope* func) {

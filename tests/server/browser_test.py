@@ -110,6 +110,8 @@ def slices(browser, server):
     choose("axial")
     browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
     choose("3d")
+    mouse("mouseMoved", 500, 331)
+    browser.wait_for(text.format("readout") + ".includes('class 34')")  # skin
     check(line.command("CECHO ${$root.view.Main.camgeometry}") == ["303 O.K. 0"], "a body again")
 
 

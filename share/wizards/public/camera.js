@@ -44,13 +44,8 @@ export class Camera {
 
   // By pixels of a picture of that height.
   move(x, y, height) {
-    this.position = this.pointAt(-x, -y, height);
-  }
-
-  // What lies at (x, y), measured from the middle of the picture, at the depth of the camera.
-  pointAt(x, y, height) {
     const size = this.pixelSize(height);
-    return add(add(this.position, this.right, x * size), this.down, y * size);
+    this.position = add(add(this.position, this.right, -x * size), this.down, -y * size);
   }
 
   // What lies at (x, y), measured from the middle of the picture, stays there.

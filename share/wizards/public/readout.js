@@ -1,9 +1,8 @@
-// What lies under the pointer in a slice: grey value, voxel and place in the patient.
-import {evaluate} from "/wizards/public/view.js";
+// What lies under the pointer: grey value, voxel and place in the patient.
 import {placeInPatient} from "/wizards/public/volume.js";
 
 export class Readout {
-  #next = null;  // point of the world to read
+  #next = null;  // pixel of the picture to read
   #busy = false;
 
   constructor(element) {
@@ -15,28 +14,22 @@ export class Readout {
     this.element.textContent = "";
   }
 
-  // Asks for one value at a time: pointers move faster than answers come.
-  async show(point, volume, time) {
-    this.#next = point;
+  // Asks for one pixel at a time: pointers move faster than answers come.
+  async show(pixel, view, volume) {
+    this.#next = pixel;
     if (this.#busy) return;
     this.#busy = true;
     while (this.#next) {
       const asked = this.#next;
-      const text = await this.#describe(asked, volume, time);
-      if (this.#next) this.element.textContent = text;
+      const seen = await view.voxelAt(asked).catch(() => null);
+      if (this.#next) this.element.textContent = seen ? describe(seen, volume) : "";
       if (this.#next === asked) this.#next = null;
     }
     this.#busy = false;
   }
+}
 
-  async #describe(point, volume, time) {
-    const voxel = volume.voxelAt(point);
-    if (!voxel) return "";
-    const grey = `$root.func.mirel.toHU($root.func.mirel.getfield(, Norm, ${voxel.join(", ")}, ${time}))`;
-    const marked = `$root.func.mirel.getvoxelclass(${voxel.join(", ")})`;
-    const [value, organ] = await evaluate(grey, marked).catch(() => null) ?? ["", ""];
-    const greyText = value && `${Number(Number(value).toPrecision(5))} ${volume.greyUnit}`.trim();
-    return [greyText, Number(organ) ? `class ${organ}` : "", `voxel ${voxel.join(" ")}`,
-            `${placeInPatient(point)} ${volume.unit}`].filter(part => part).join("   ");
-  }
+function describe({grey, organ, voxel, place}, {unit, greyUnit}) {
+  return [`${Number(grey.toPrecision(5))} ${greyUnit}`.trim(), organ ? `class ${organ}` : "", `voxel ${voxel.join(" ")}`,
+          `${placeInPatient(place)} ${unit}`].filter(part => part).join("   ");
 }

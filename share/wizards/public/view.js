@@ -61,6 +61,17 @@ export class View {
     return {volume: name, unit, greyUnit, ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
   }
 
+  // What the picture shows at a pixel; null where it shows nothing.
+  async voxelAt([x, y]) {
+    const seen = "$root.global.pointer", at = ["x", "y", "z"].map(axis => `${seen}.voxel.${axis}`);
+    const grey = `$root.func.mirel.toHU($root.func.mirel.getfield(, Norm, ${at}, ${this.renderer}.selectedpoint[3]))`;
+    const expressions = [`${this.path}.pointat(${x}, ${y})`, grey, `${seen}.voxel.class`, ...at,
+                         `$root.func.vector.tostring(${seen}.coord, 6)`];
+    const [reply] = await run([`CECHO ${expressions.map(expression => `\${${expression}}`).join(" ")}`]) ?? [""];
+    const [found, value, organ, ...rest] = reply.replace("303 O.K. ", "").split(" ").map(Number);
+    return found ? {grey: value, organ, voxel: rest.slice(0, 3), place: rest.slice(3)} : null;
+  }
+
   look(camera) {
     const vectors = {pos: camera.position, dir: camera.forward, right: camera.right, down: camera.down};
     for (const [name, vector] of Object.entries(vectors)) {

@@ -26,7 +26,7 @@ let size = [0, 0];     // of the picture, as the page wants it
 let greyWindow = [0, 1];
 let lowest = 0;        // grey value
 let left = {};         // where slices of each kind were left
-let pointer = null;    // over a slice, from the middle of the picture
+let pointer = null;    // that looks, from the middle of the picture
 
 const rounded = value => Math.abs(value) < 10 ? value.toFixed(1) : Math.round(value).toString();
 
@@ -44,6 +44,7 @@ async function show(blob) {
   frame.transferFromImageBitmap(bitmap);
   ++pictures;
   page.notice.hidden = true;
+  if (!watching && !canvas.matches(":active")) read();
 }
 
 // Streams send what is small. Once nothing moves any more, the exact picture takes the place of the last one, and
@@ -108,7 +109,6 @@ function goToSlice(number) {
   if (!volume) return;
   volume.goToSlice(camera, number);
   look();
-  read();
 }
 
 const scroll = slices => slices && goToSlice(volume?.slicesBefore(camera).number + slices);
@@ -168,8 +168,9 @@ const gestures = {
 // ---- Slices ----
 
 function read() {
-  if (!camera.flat || !volume || !pointer) return readout.clear();
-  readout.show(camera.pointAt(...pointer, canvas.clientHeight), volume, page.time.value);
+  if (!volume || !pointer) return readout.clear();
+  const middle = [canvas.clientWidth / 2, canvas.clientHeight / 2];
+  readout.show(pointer.map((part, i) => Math.floor((part + middle[i]) * camera.dots)), view, volume);
 }
 
 function paintSlice() {
@@ -312,7 +313,6 @@ function paintControls(state) {
   main.classList.toggle("slices", camera.flat);
   for (const button of kinds) button.setAttribute("aria-pressed", button.value === shownKind());
   if (camera.flat) paintSlice();
-  read();
 }
 
 // Commands, scripts and other people may have changed anything.

@@ -28,13 +28,6 @@ export class Volume {
     this.radius = Math.hypot(...size.map((count, i) => count * scale[i])) / 2 || 1;  // of a ball around it
   }
 
-  // The voxel at a point of the world; null outside.
-  voxelAt(point) {
-    const fromCorner = add(point, this.corner, -1);
-    const voxel = this.axes.map((axis, i) => Math.floor(dot(fromCorner, axis) / this.scale[i]));
-    return voxel.every((value, i) => value >= 0 && value < this.size[i]) ? voxel : null;
-  }
-
   // The slices that a camera looks at, counted from the head to the feet, from the front to the back and from
   // right to left: how many there are, in which the camera stands, and the way to the next one.
   slicesBefore(camera) {
