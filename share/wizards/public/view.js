@@ -86,6 +86,11 @@ export class View {
     this.#mark(pending.fullQuality | pending.drawOnce);
   }
 
+  // For settings that do not do it themselves.
+  redraw() {
+    this.#mark(pending.redraw);
+  }
+
   resize(width, height) {
     this.set({"size.x": width, "size.y": height});
     this.#mark(pending.newSize | pending.redraw);

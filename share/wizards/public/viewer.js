@@ -324,9 +324,13 @@ async function refresh() {
   if (view.changes !== before) return;  // the hand was faster
   main.querySelector("h1").textContent = state.volume || "No volume";
   main.querySelector("header p").textContent = state.volume ? describe(state) : "LOAD and the name of a file bring one.";
-  page.controls.hidden = page.kinds.hidden = !state.volume;
+  page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
   volume = null;
-  if (!state.volume) return;
+  if (!state.volume) {
+    page.sides.hidden = true;
+    readout.clear();
+    return;
+  }
   if (state.volume !== shownVolume) left = {};
   shownVolume = state.volume;
   const {unit, greyUnit} = state;
@@ -376,6 +380,7 @@ function listenToControls() {
   page.slab.addEventListener("input", setSlab);
   page.time.addEventListener("input", () => {
     view.setRenderer({"selectedpoint[3]": page.time.value});
+    view.redraw();
     paintTime();
   });
   page.reset.addEventListener("click", reset);
