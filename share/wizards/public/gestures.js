@@ -1,6 +1,6 @@
 // What hands do on an element: drags with each button, one finger or two, the wheel, keys.
 //
-// `on` has drag(dx, dy) for one finger or the left button, dragRight(dx, dy), dragShift(dx, dy), move(dx, dy),
+// `on` has stroke(dx, dy) for one finger, drag(dx, dy), dragRight(dx, dy), dragShift(dx, dy), move(dx, dy),
 // magnify(factor, x, y) and roll(angle) for two fingers, wheel(distance, x, y), step(right, down) for arrow keys,
 // point(x, y) for a pointer that only looks, leave(), rest() and reset(). Distances are in pixels of the page,
 // places are measured from the element's middle.
@@ -36,7 +36,8 @@ export function listen(element, on) {
 
   element.addEventListener("pointerdown", event => {
     element.setPointerCapture(event.pointerId);
-    const action = event.button > 0 ? "dragRight" : event.shiftKey || event.ctrlKey ? "dragShift" : "drag";
+    const action = event.pointerType === "touch" ? "stroke" : event.button > 0 ? "dragRight" :
+                   event.shiftKey || event.ctrlKey ? "dragShift" : "drag";
     fingers.set(event.pointerId, {at: fromMiddle(event), action});
   });
 

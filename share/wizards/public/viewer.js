@@ -121,6 +121,10 @@ const gestures = {
     camera.turn(x * turnPerPixel, y * turnPerPixel);
     look();
   },
+  stroke(x, y) {
+    if (camera.flat) scroll(countSlices(3 * y));
+    else gestures.drag(x, y);
+  },
   dragRight(x, y) {
     (camera.flat ? gestures.dragShift : gestures.move)(x, y);
   },
@@ -391,7 +395,7 @@ async function start() {
   if (!names) return watchOnly();
   view = new View(names[0]);
   main.hidden = page.console.hidden = false;
-  page.controls.open = matchMedia("(min-width: 50rem)").matches;
+  page.controls.open = matchMedia("(min-width: 60rem)").matches;
   page.save.href = view.address("PNG/5");
   await refresh();
   followSize();
