@@ -34,3 +34,15 @@ with Server(sys.argv[1]) as server:
         before = float(value("$root.view.Main.zoom"))
         act(event)
         wait_until(lambda: float(value("$root.view.Main.zoom")) < before, f"{event} does not magnify")
+
+    # In slices the wheel and arrows lead to others, the left button moves them, the right one sets their greys.
+    line.command("! generic/view/present axial")
+    greys = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow.min"
+    for events, changed in ((["MRELATIVE 0 0 0 -1"], "$root.view.Main.cam.pos.z"),
+                            (["KCLICK 57394"], "$root.view.Main.cam.pos.z"),
+                            (["MPRESS left", "MMOVE 120 140", "MRELEASE left"], "$root.view.Main.cam.pos.x"),
+                            (["MPRESS right", "MMOVE 150 170", "MRELEASE right"], greys)):
+        before, zoom, direction = value(changed), value("$root.view.Main.zoom"), vector("dir")
+        act(*events)
+        wait_until(lambda: value(changed) != before, f"{events} leave {changed}")
+        check((value("$root.view.Main.zoom"), vector("dir")) == (zoom, direction), f"{events} change more")
