@@ -16,9 +16,14 @@ namespace {
 int add_links(command_call& call) {
   sync_item first, other;
   const char* problem;
-  int result = parse_getsync(call.cursor(), &first, &problem, call.context());
+  int result = parse_getsync(call.cursor(), &first, &problem, call.context()), links = 0;
   while (result == 0 && (result = parse_getsync(call.cursor(), &other, &problem, call.context())) == 0) {
     if (!sync_add_pair(&first, &other)) return call.fail("cannot add pair. Incompatible?");
+    ++links;
+  }
+  if (result > 0 && links > 0) {
+    rc_set_int(call.context(), 0);
+    return call.ok();
   }
   return call.fail(result < 0 ? problem : "Not enough parameters");
 }

@@ -92,44 +92,53 @@ int move_object(cmdentry* row, cmd_context* context, char* args) {
   return scene_changed(call);
 }
 
+// Reads ([-v] name numbers [centre]) and maps the object by the matrix that make(view, numbers, matrix)
+// makes.
+template <const auto& Kind, class Make>
+int transform_object(command_call& call, const char* numbers, Make&& make) {
+  const view* const where = relative_view(call);
+  auto* const object = read_object<Kind>(call);
+  const vector3 values = read_vector(call, numbers);
+  vector3 centre = object ? Kind.centre(*object) : vector3{};
+  if (!call.answered() && call.rest()) centre = read_vector(call, "centre");
+  if (!object || call.answered()) return 0;
+  double matrix[9] = {};
+  make(where, values, matrix);
+  Kind.transform(object, about(centre, matrix));
+  return scene_changed(call);
+}
+
 template <const auto& Kind>
 int turn_object(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([-v] name a b c [centre])");
-  const view* const where = relative_view(call);
-  auto* const object = read_object<Kind>(call);
-  const vector3 degrees = read_vector(call, "a b c");
-  vector3 centre = object ? Kind.centre(*object) : vector3{};
-  if (!call.answered() && call.rest()) centre = read_vector(call, "centre");
-  if (call.answered()) return 0;
-  constexpr double degree = 0.017453292519943295;
-  double matrix[9];
-  if (where) {
-    view_make_turnmatrix_reltoview(where, degrees.x * degree, degrees.y * degree, degrees.z * degree, matrix);
-  } else {
-    matrix_make_turnmatrix(degrees.x * degree, degrees.y * degree, degrees.z * degree, matrix);
-  }
-  Kind.transform(object, about(centre, matrix));
-  return scene_changed(call);
+  return transform_object<Kind>(call, "a b c", [](const view* where, vector3 angles, double* matrix) {
+    angles = 0.017453292519943295 * angles;
+    if (where) {
+      view_make_turnmatrix_reltoview(where, angles.x, angles.y, angles.z, matrix);
+    } else {
+      matrix_make_turnmatrix(angles.x, angles.y, angles.z, matrix);
+    }
+  });
 }
 
 template <const auto& Kind>
 int scale_object(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([-v] name factors [centre])");
-  const view* const where = relative_view(call);
-  auto* const object = read_object<Kind>(call);
-  const vector3 factors = read_vector(call, "factors");
-  vector3 centre = object ? Kind.centre(*object) : vector3{};
-  if (!call.answered() && call.rest()) centre = read_vector(call, "centre");
-  if (call.answered()) return 0;
-  double matrix[9] = {factors.x, 0, 0, 0, factors.y, 0, 0, 0, factors.z};
-  if (where) view_make_scalematrix_reltoview(where, &factors, matrix);
-  Kind.transform(object, about(centre, matrix));
-  return scene_changed(call);
+  return transform_object<Kind>(call, "factors",
+                                [](const view* where, const vector3& factors, double* matrix) {
+                                  if (where) {
+                                    view_make_scalematrix_reltoview(where, &factors, matrix);
+                                  } else {
+                                    matrix[0] = factors.x;
+                                    matrix[4] = factors.y;
+                                    matrix[8] = factors.z;
+                                  }
+                                });
 }
 
 // A word that names a new object, at most 31 characters long.
 inline std::string read_new_name(command_call& call) {
-  const std::string name = call.word(31, "name");
+  std::string name = call.word(31, "name");
   if (!call.answered() && (name.empty() || name == ".")) call.invalid("name");
   return name;
 }
