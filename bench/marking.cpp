@@ -194,6 +194,14 @@ int main(int argc, char** argv) {
     measure_command("MARKCC_FLOOD", "100000 1 0");
     measure_command("MARKCC_FLOOD", "100000 1-2 0");  // in the order of a queue
   }
+  if (wanted("profiles")) {
+    measure_command("MARKCG_NEARBY", "1400 65535 5 0-1 2");
+    measure_command("MARKCG_NEARBY", "1400 65535 20 0-1 2");
+    measure_command("MARKCG_RAMP", "0-1 2 5 5 5");
+    measure_command("MARKCG_GRAD", "0-1 2 20 200 1 0 0 0 30");
+    measure_command("MARKCG_RIDGE", "0-1 2 10 100");
+    measure_command("MARKCG_FILL_NLCP", seed + " 5 -1 2.5 100 0.5");
+  }
   if (wanted("shapes")) {
     measure_command("MARKC_CUBE", "i 50 50 50 400 400 200 0-2 3");
     measure_command("MARKC_SPHERE", "i 256 256 128 200 200 100 0-2 3");

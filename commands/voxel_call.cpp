@@ -40,6 +40,14 @@ char voxel_call::range_options(const char* own, other_letters others) {
   return letter;
 }
 
+void voxel_call::take_selected_point() {
+  if (answered()) return;
+  range_.emplace();
+  range_->to = range_->from;
+  range_->choose('s');
+  need(*range_);
+}
+
 voxel_position voxel_call::position() {
   voxel_position voxel = {};
   number_from(1);

@@ -72,6 +72,8 @@ class ZT_API_CLASS voxel_call : public command_call {
   // Takes the options -s, -c and -a, which choose the blocks, and yields the others like option(). Behind the
   // last one 504 if they chose no volume.
   char range_options(const char* own = "", other_letters others = refused);
+  // The same as the option -s, for commands that always work there. Without a view it is the first block.
+  void take_selected_point();
   const voxel_range* range() const { return range_ ? &*range_ : nullptr; }
   voxelfield* volume() const { return gone_ ? nullptr : range_ ? range_->volume : curvoxelfield; }
 

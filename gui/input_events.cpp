@@ -69,6 +69,8 @@ uint32_t show_modifiers() {
 
 void count(int& counter) { std::atomic_ref(counter).fetch_add(1, std::memory_order_relaxed); }
 
+int pressed = 0;
+
 // Is it an abort key? Long operations look at the counter.
 bool aborts(const gii_event& event) {
   if (kind_of(event) != kind::key_press || event.key.symbol != gii_escape) return false;
@@ -217,6 +219,8 @@ uint32_t getggimodmask(uint32_t label) {
   return 1u << ((label & 15) + (label & 0x40 ? 16 : 0));
 }
 
+int input_presses() { return std::atomic_ref(pressed).load(std::memory_order_relaxed); }
+
 uint32_t input_modstate_get() { return modifiers; }
 
 uint32_t input_modstate_press(uint32_t label) {
@@ -287,6 +291,7 @@ void input_collect(bool count_escapes) {
     const kind what = kind_of(next.event);
     if (next.event.any.type == evInformation) continue;
     if (what != kind::other) count(global_state.input_events);
+    if (what == kind::key_press || what == kind::button_press) count(pressed);
     if (what == kind::key_press) device_modifiers |= getggimodmask(next.event.key.label);
     if (what == kind::key_release) device_modifiers &= ~getggimodmask(next.event.key.label);
     if (count_escapes && aborts(next.event)) continue;

@@ -22,6 +22,9 @@ constexpr int input_queue_size = 9999;
 // Wakes the event loop. 1 when the queue is full and the event is dropped.
 ZT_API int accept_input_enqueue_event(const queued_event* event);
 
+// Counts the keys and buttons that were pressed, for what any of them shall end. May be asked by any thread.
+ZT_API int input_presses();
+
 // What the buttons 1 (left), 3 (middle) and 2 (right) act as.
 ZT_API uint32_t input_mouse_buttonmap[3];
 

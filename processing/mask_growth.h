@@ -1,4 +1,4 @@
-// Masks that grow along an axis.
+// Masks that grow along an axis, or all around.
 #pragma once
 
 #include "processing/voxel_mask.h"
@@ -12,3 +12,7 @@ enum growth_ways : uint32_t { GROW_UP = 1, GROW_DOWN = 2 };  // towards increasi
 // voxel of the mask, its nearest below, and at most as many below another: both reach it.
 ZT_API_CLASS int64_t grow_mask(const char* title, voxel_mask* mask, const voxel_mask* blocked, int axis,
                                int size, uint32_t ways);
+
+// Adds all voxels whose distance to one of the mask, in voxels, has at most this square. False when the abort
+// key ended it; then the mask is useless.
+ZT_API_CLASS bool grow_mask_around(const char* title, voxel_mask* mask, int squared_distance);
