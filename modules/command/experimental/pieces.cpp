@@ -1,4 +1,6 @@
 // Gives each connected piece of a class, slice by slice, a class that tells what it touches.
+#include <algorithm>
+
 #include "commands/object_references.h"
 #include "modules/command/experimental/experimental.h"
 #include "processing/slices.h"
@@ -7,54 +9,87 @@ namespace {
 
 constexpr int nothing = 256, outside = -1;
 
-class piece_finder {
+// The pieces of a slice, put together from runs of equal voxels along its rows.
+class slice_pieces {
  public:
-  piece_finder(const voxel_slice<uint8_t>& classes, const class_selection& borders, const voxel_mask& left,
-               int slice)
-      : classes_(classes), borders_(borders), left_(left), slice_(slice) {}
+  // `touches` holds, for each class, itself if it is a border class, else `nothing`.
+  slice_pieces(const voxel_slice<uint8_t>& classes, const class_selection& inputs, const int (&touches)[256])
+      : width_(classes.width), height_(classes.height), touches_(touches) {
+    values_.resize(static_cast<size_t>(width_) * height_);
+    for (int v = 0; v < height_; ++v) {
+      uint8_t* const row = &values_[static_cast<size_t>(v) * width_];
+      for (int u = 0; u < width_; ++u) row[u] = classes(u, v);
+    }
+    size_t above = 0;
+    for (int v = 0; v < height_; ++v) {
+      const size_t begin = runs_.size();
+      add_runs(v, inputs);
+      for (size_t i = begin; i < runs_.size(); ++i) join(i, &above, begin);
+      above = begin;
+    }
+    for (size_t i = 0; i < runs_.size(); ++i) {
+      run& first = runs_[piece_of(i)];
+      if (&first != &runs_[i]) first.touched = std::min(first.touched, runs_[i].touched);
+    }
+  }
 
-  // Takes the piece around a cell out of what is left. Returns the lowest border class that touches it;
-  // `outside` if it lies at the edge.
-  int take(int u, int v) {
-    const uint8_t own = classes_(u, v);
-    piece_.assign(1, {u, v});
-    clear(u, v);
-    int touched = nothing;
-    for (size_t i = 0; i < piece_.size(); ++i) {
-      const cell at = piece_[i];
-      for (int n = 0; n < 9; ++n) {
-        const int next_u = at.u + n / 3 - 1, next_v = at.v + n % 3 - 1;
-        if (n == 4) continue;
-        if (next_u < 0 || next_v < 0 || next_u >= classes_.width || next_v >= classes_.height) {
-          touched = outside;
-          continue;
-        }
-        const uint8_t value = classes_(next_u, next_v);
-        if (borders_.has(value)) touched = std::min<int>(touched, value);
-        if (value != own || !left_.has(next_u, next_v, slice_)) continue;
-        clear(next_u, next_v);
-        piece_.push_back({next_u, next_v});
-      }
+  // Calls body(u, v, what the piece touches) for all voxels of pieces.
+  template <class Body>
+  void each(const Body& body) {
+    for (size_t i = 0; i < runs_.size(); ++i) {
+      const int touched = runs_[piece_of(i)].touched;
+      for (int u = runs_[i].first; u <= runs_[i].last; ++u) body(u, runs_[i].v, touched);
+    }
+  }
+
+ private:
+  struct run {
+    int v, first, last;
+    uint8_t value;
+    int touched;    // the lowest border class at its side
+    size_t parent;  // an earlier run of the same piece, or itself
+  };
+
+  void add_runs(int v, const class_selection& inputs) {
+    const uint8_t* const row = &values_[static_cast<size_t>(v) * width_];
+    for (int u = 0, end; u < width_; u = end) {
+      const uint8_t value = row[u];
+      for (end = u + 1; end < width_ && row[end] == value;) ++end;
+      if (inputs.has(value)) runs_.push_back({v, u, end - 1, value, touched_by(v, u, end - 1), runs_.size()});
+    }
+  }
+
+  int touched_by(int v, int first, int last) const {
+    if (first == 0 || last == width_ - 1 || v == 0 || v == height_ - 1) return outside;
+    const uint8_t* const row = &values_[static_cast<size_t>(v) * width_];
+    int touched = std::min(touches_[row[first - 1]], touches_[row[last + 1]]);
+    if (last > first) touched = std::min(touched, touches_[row[first]]);  // its voxels touch each other
+    for (int u = first - 1; u <= last + 1; ++u) {
+      touched = std::min({touched, touches_[row[u - width_]], touches_[row[u + width_]]});
     }
     return touched;
   }
 
-  template <class Body>
-  void each(const Body& body) const {
-    for (const cell& at : piece_) body(at.u, at.v);
+  // Joins a run with those of the row above, which end at `end`.
+  void join(size_t i, size_t* above, size_t end) {
+    const run& here = runs_[i];
+    while (*above < end && runs_[*above].last < here.first - 1) ++*above;
+    for (size_t k = *above; k < end && runs_[k].first <= here.last + 1; ++k) {
+      if (runs_[k].value != here.value) continue;
+      const size_t a = piece_of(i), b = piece_of(k);
+      runs_[std::max(a, b)].parent = std::min(a, b);
+    }
   }
 
- private:
-  struct cell {
-    int u, v;
-  };
-  void clear(int u, int v) const { left_.row(v, slice_)[u / 64] &= ~(uint64_t{1} << u % 64); }
+  size_t piece_of(size_t i) {
+    while (runs_[i].parent != i) i = runs_[i].parent = runs_[runs_[i].parent].parent;
+    return i;
+  }
 
-  const voxel_slice<uint8_t> classes_;
-  const class_selection& borders_;
-  const voxel_mask& left_;
-  const int slice_;
-  std::vector<cell> piece_;
+  const int width_, height_;
+  const int (&touches_)[256];
+  std::vector<uint8_t> values_;
+  std::vector<run> runs_;
 };
 
 }  // namespace
@@ -88,28 +123,18 @@ int mod_command_experimental_lowcomp(cmdentry* row, cmd_context* context, char* 
   const std::vector<voxel_block> blocks = call.blocks();
   if (blocks.empty()) return 0;
   const voxels<uint8_t>& classes = blocks.front().classes;
-  const class_selection border_classes = borders;
-  const voxel_mask left(voxel_mask(classes, inputs), axis);
+  const class_selection selected = inputs;
+  int touches[256];
+  uint8_t target[258];  // by what a piece touches, `outside` first
+  for (int i = 0; i < 256; ++i) touches[i] = sets[i] & borders ? i : nothing;
+  for (int i = outside; i <= nothing; ++i) {
+    const bool is_border = i >= 0 && i < 256;
+    target[i + 1] = static_cast<uint8_t>(is_border ? target_of[static_cast<uint8_t>(i)] : free);
+  }
   count_slices("LowComp", slices_across(classes, axis), [&](int64_t number) {
-    const int i = static_cast<int>(number);
-    const voxel_slice<uint8_t> slice = slice_across(classes, axis, i);
-    // What a piece touches is asked of the classes from before, so they change when all pieces are known.
-    std::vector<std::pair<uint8_t*, uint8_t>> changes;
-    piece_finder pieces(slice, border_classes, left, i);
-    for (int v = 0; v < slice.height; ++v) {
-      for (int u = 0; u < slice.width; ++u) {
-        if (!left.row(v, i)[u / 64]) {
-          u |= 63;
-          continue;
-        }
-        if (!left.has(u, v, i)) continue;
-        const int touched = pieces.take(u, v);
-        const bool is_free = touched == nothing || touched == outside;
-        const auto target = static_cast<uint8_t>(is_free ? free : target_of[static_cast<uint8_t>(touched)]);
-        pieces.each([&](int in_u, int in_v) { changes.push_back({&slice(in_u, in_v), target}); });
-      }
-    }
-    for (const auto& [voxel, target] : changes) *voxel = target;
+    const voxel_slice<uint8_t> slice = slice_across(classes, axis, static_cast<int>(number));
+    slice_pieces pieces(slice, selected, touches);
+    pieces.each([&](int u, int v, int touched) { slice(u, v) = target[touched + 1]; });
     return int64_t{0};
   });
   return call.ok();

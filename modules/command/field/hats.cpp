@@ -81,11 +81,16 @@ class hat_search {
       }
     });
     for (size_t line = 0; line < lines_ && !operation_aborted(); ++line) {
+      const T* const row = values(line);
       for (int x = 0; x < length_; ++x) {
         if (!candidates_.word(line, x)) {
           x |= 63;
         } else if (candidates_.has(line, x)) {
-          judge(line, x);
+          if (x > 0 && value(row[x]) == value(row[x - 1]) && !candidates_.has(line, x - 1)) {
+            candidates_.clear(line, x);  // it shares the fate of its neighbour, which was no top
+          } else {
+            judge(line, x);
+          }
         }
       }
       waitbarUpdate(0, 1, 0);
@@ -309,7 +314,7 @@ int mod_command_field_hatop(cmdentry* row, cmd_context* context, char* args) {
   if (!call.answered() && std::isnan(height)) call.invalid("height");
   uint32_t most = 100000;
   call.optional_read(parse_getuint, &most);
-  if (call.answered()) return 0;
+  if (call.answered() || !field) return 0;
   forget_abort();
   std::vector<int32_t> places;
   visit_elements(*field, [&](auto tag) {

@@ -4,6 +4,7 @@
 // together from runs that touch.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <cstdlib>
@@ -18,8 +19,9 @@ struct grey_window {
 
 // Slices of grey values whose rows lie in memory one after the other, or some steps apart, and the voxels of
 // them that may be part of a section.
-struct section_source {
-  const uint16_t* grey;
+class section_source {
+ public:
+  const uint16_t *grey, *end;  // of all slices
   size_t row_step, slice_step;
   int width, height;  // of a slice
   const voxel_mask* candidates;
@@ -28,6 +30,37 @@ struct section_source {
   const uint16_t* row(int v, int slice) const { return grey + v * row_step + slice * slice_step; }
   const uint64_t* marks(int v, int slice) const {
     return slices_are_rows ? candidates->row(slice, v) : candidates->row(v, slice);
+  }
+
+  // Which of up to 64 voxels from x on may be part and fit.
+  uint64_t fitting(int x, int count, int v, int slice, const grey_window& window) const {
+    const uint64_t* const marked = marks(v, slice);
+    uint64_t fits = marked[x / 64] >> x % 64;
+    if (x % 64 + count > 64) fits |= marked[x / 64 + 1] << (64 - x % 64);
+    if (count < 64) fits &= (uint64_t{1} << count) - 1;
+    return fits ? fits & bright(row(v, slice) + x, count, window) : 0;
+  }
+  // Do all voxels from `first` to `last` fit?
+  bool all_fit(int first, int last, int v, int slice, const grey_window& window) const {
+    for (int x = first; x <= last; x += 64) {
+      const int count = std::min(last - x + 1, 64);
+      if (std::popcount(fitting(x, count, v, slice, window)) < count) return false;
+    }
+    return true;
+  }
+
+ private:
+  uint64_t bright(const uint16_t* from, int count, const grey_window& window) const {
+    const auto lowest = static_cast<uint16_t>(window.lowest),
+               extent = static_cast<uint16_t>(window.highest - window.lowest);
+    uint8_t fits[64];
+    if (end - from >= 64) {  // too many do no harm
+      for (int i = 0; i < 64; ++i) fits[i] = static_cast<uint16_t>(from[i] - lowest) <= extent;
+    } else {
+      for (int i = 0; i < count; ++i) fits[i] = static_cast<uint16_t>(from[i] - lowest) <= extent;
+      std::fill(fits + count, fits + 64, 0);
+    }
+    return packed_bits(fits);
   }
 };
 
@@ -64,16 +97,9 @@ class cross_section {
   // Returns how many voxels from `first` to `last` fit.
   int add_runs(const section_source& source, int v, int slice, int first, int last, const grey_window& window,
                int centre, int dv) {
-    const uint16_t* const grey = source.row(v, slice);
-    const uint64_t* const marks = source.marks(v, slice);
     int count = 0;
     for (int x = first; x <= last; x += 64) {
-      const int here = std::min(last - x + 1, 64);
-      uint64_t fits = marks[x / 64] >> x % 64;
-      if (x % 64 + here > 64) fits |= marks[x / 64 + 1] << (64 - x % 64);
-      if (here < 64) fits &= (uint64_t{1} << here) - 1;
-      if (!fits) continue;
-      fits &= fitting(grey + x, here, window);
+      uint64_t fits = source.fitting(x, std::min(last - x + 1, 64), v, slice, window);
       count += std::popcount(fits);
       while (fits) {
         const int begin = std::countr_zero(fits), length = std::countr_one(fits >> begin);
@@ -88,19 +114,6 @@ class cross_section {
       }
     }
     return count;
-  }
-
-  static uint64_t fitting(const uint16_t* grey, int count, const grey_window& window) {
-    const auto lowest = static_cast<uint16_t>(window.lowest),
-               extent = static_cast<uint16_t>(window.highest - window.lowest);
-    uint8_t fits[64];
-    if (count == 64) {
-      for (int i = 0; i < 64; ++i) fits[i] = static_cast<uint16_t>(grey[i] - lowest) <= extent;
-    } else {
-      for (int i = 0; i < count; ++i) fits[i] = static_cast<uint16_t>(grey[i] - lowest) <= extent;
-      std::fill(fits + count, fits + 64, 0);
-    }
-    return packed_bits(fits);
   }
 
   bool connect(int reach, int squared_radius) {

@@ -88,7 +88,7 @@ int mod_command_surgery_project_to_field(cmdentry* row, cmd_context* context, ch
   for (double(&direction)[3] : directions) call.read("dir", parse_getvector, direction);
   int steps[3] = {};
   for (int& count : steps) count = call.int_in(1, INT_MAX, "steps");
-  if (call.answered()) return 0;
+  if (call.answered() || !field) return 0;
 
   const voxels<uint16_t> grey = volume_block<uint16_t>(call.volume(), "Norm");
   if (!grey) return call.fail("Norm field missing.");

@@ -346,8 +346,8 @@ int mod_command_surgery_find_moments(cmdentry* row, cmd_context* context, char* 
                               const int64_t x = static_cast<int64_t>(i) * 64 + std::countr_zero(left);
                               const int64_t weight = weighted ? at.grey[x] : 1;
                               all += weight;
-                              first += weight * x;
-                              second += weighted_sums::sum{weight * x} * x;
+                              first += weighted_sums::sum{weight} * x;
+                              second += weighted_sums::sum{weight} * x * x;
                             }
                           }
                           if (all) mine.sums.add_row(at.y, at.z, all, first, second);
@@ -358,17 +358,17 @@ int mod_command_surgery_find_moments(cmdentry* row, cmd_context* context, char* 
 
   const affine_map map = in_world ? voxel_to_world(*call.volume()) : moved_by({0, 0, 0});
   const vector3 centre = map(sums.centre());
-  double values[3], vectors[9];
-  if (matrix_get_eigenvalues(3, inertia(sums.covariance(), map).data(), values, vectors) != 0) {
+  double values[3], vectors[3][3];
+  if (matrix_get_eigenvalues(3, inertia(sums.covariance(), map).data(), values, vectors[0]) != 0) {
     return call.fail("Error. Maybe empty set?");
   }
-  for (int i = 0; i < 3; ++i) direct_axis(&vectors[3 * i]);
+  for (int i = 0; i < 3; ++i) direct_axis(vectors[i]);
   const auto weight = static_cast<double>(sums.weight);
   tcp_printf(context->reply, "300- Total weight: %f Center of Gravity: %.2f %.2f %.2f\n", weight, centre.x,
              centre.y, centre.z);
   for (int i = 0; i < 3; ++i) {
     tcp_printf(context->reply, "300- Eigenvalue %d: %.3f Vector: %.2f %.2f %.2f\n", i + 1, values[i],
-               shown(vectors[3 * i]), shown(vectors[3 * i + 1]), shown(vectors[3 * i + 2]));
+               shown(vectors[i][0]), shown(vectors[i][1]), shown(vectors[i][2]));
   }
   if (var_scope* const result = rc_setup_struct(context)) {
     const double cog[] = {centre.x, centre.y, centre.z};
@@ -378,7 +378,7 @@ int mod_command_surgery_find_moments(cmdentry* row, cmd_context* context, char* 
     for (int i = 0; i < 3; ++i) {
       var_scope* const axis = var_add_struct(axes, std::to_string(i).c_str())->as_scope();
       var_add_double(axis, "value", values[i]);
-      var_var_add_vector_toscope_byvalue(axis, "vector", &vectors[3 * i]);
+      var_var_add_vector_toscope_byvalue(axis, "vector", vectors[i]);
     }
   }
   return call.ok();

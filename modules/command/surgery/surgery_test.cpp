@@ -142,7 +142,8 @@ TEST_CASE("patches near each voxel are listed") {
         std::vector<std::pair<place, int>> reached = {{block.position(seed), 0}};
         classes[seed] = 9;
         for (size_t i = 0; i < reached.size(); ++i) {
-          const auto [at, step] = reached[i];
+          const place at = reached[i].first;
+          const int step = reached[i].second;
           if (step >= steps) continue;
           plain_neighbours(block, at, [&](const place& to, size_t voxel) {
             if (classes[voxel] == patched) found.insert(patch_of(block, voxel));
@@ -272,7 +273,8 @@ TEST_CASE("curved lengths lead through the centres of slabs") {
     double sum[2] = {}, count = 0;
     for (int x = 2 + 10 * slab; x < std::min(12 + 10 * slab, 35); ++x) {
       sum[0] += x;
-      sum[1] += 5 + x / 8;
+      const int y = 5 + x / 8;
+      sum[1] += y;
       ++count;
     }
     expected += std::hypot(sum[0] / count - last[0], sum[1] / count - last[1]);
@@ -389,8 +391,8 @@ struct tube_options {
 // Marks tubes cell by cell. Classes 1 and 2 become 6 and 7.
 int64_t plain_tubes(plain_block& block, const tube_options& how) {
   const int reach = static_cast<int>(how.radius + 1.5),
-            squares = static_cast<int>(how.radius * how.radius + 0.5),
-            most = static_cast<int>(squares * M_PI + 0.5), side = 2 * reach + 1;
+            squares = static_cast<int>(std::lround(how.radius * how.radius)),
+            most = static_cast<int>(std::lround(squares * M_PI)), side = 2 * reach + 1;
   const plain_block before = block;
   const auto mark = [&](const place& at) {
     if (!before.contains(at[0], at[1], at[2])) return;
@@ -421,7 +423,7 @@ int64_t plain_tubes(plain_block& block, const tube_options& how) {
     place middle = {};
     for (const auto& [u, v] : {std::pair{0, 1}, {0, 2}, {1, 2}}) {
       if (!ends[u] || !ends[v]) continue;
-      std::vector<int> cells(side * side);
+      std::vector<int> cells(static_cast<size_t>(side) * side);
       int fitting = 0;
       const auto place_of = [&, in_u = u, in_v = v](int cell) {
         place at = centre;
@@ -463,8 +465,8 @@ int64_t plain_tubes(plain_block& block, const tube_options& how) {
       fewest = size;
       across = 3 - u - v;
       middle = centre;
-      middle[u] = static_cast<int>(centre[u] + sum_u / static_cast<double>(size) + 0.5);
-      middle[v] = static_cast<int>(centre[v] + sum_v / static_cast<double>(size) + 0.5);
+      middle[u] = static_cast<int>(std::lround(centre[u] + sum_u / static_cast<double>(size)));
+      middle[v] = static_cast<int>(std::lround(centre[v] + sum_v / static_cast<double>(size)));
     }
     if (fewest == INT64_MAX) continue;
     ++count;

@@ -12,6 +12,8 @@
 
 namespace {
 
+int nearest(double value) { return static_cast<int>(std::floor(value + 0.5)); }
+
 struct tube_rules {
   bool marks_seed = false, marks_centre = false, marks_section = false, draws_line = false;
   double line_factor = 1;
@@ -19,8 +21,8 @@ struct tube_rules {
   double radius = 0;
 
   int reach() const { return static_cast<int>(radius + 1.5); }
-  int squared_radius() const { return static_cast<int>(radius * radius + 0.5); }
-  int most_cells() const { return static_cast<int>(squared_radius() * std::numbers::pi + 0.5); }
+  int squared_radius() const { return nearest(radius * radius); }
+  int most_cells() const { return nearest(squared_radius() * std::numbers::pi); }
   grey_window window(int grey) const {
     return grey_difference < 0 ? grey_window{std::max(grey + grey_difference, 0), 65535}
                                : grey_window{0, std::min(grey + grey_difference, 65535)};
@@ -55,12 +57,13 @@ class tube_finder {
     turn(grey_, turned_grey_.data());
     const size_t width = grey_.width, slice = grey_.slice_size(), height = grey_.height;
     const int sizes[] = {grey_.width, grey_.height, grey_.depth};
-    planes_[0] = {0, 1, {grey_.data, width, slice, sizes[0], sizes[1], &candidates_, false}};
-    planes_[1] = {0, 2, {grey_.data, slice, width, sizes[0], sizes[2], &candidates_, true}};
-    planes_[2] = {
-        1,
-        2,
-        {turned_grey_.data(), height, height * grey_.depth, sizes[1], sizes[2], &turned_candidates_, false}};
+    const uint16_t* const end = grey_.data + grey_.size();
+    planes_[0] = {0, 1, {grey_.data, end, width, slice, sizes[0], sizes[1], &candidates_, false}};
+    planes_[1] = {0, 2, {grey_.data, end, slice, width, sizes[0], sizes[2], &candidates_, true}};
+    planes_[2] = {1,
+                  2,
+                  {turned_grey_.data(), turned_grey_.data() + grey_.size(), height, height * grey_.depth,
+                   sizes[1], sizes[2], &turned_candidates_, false}};
   }
 
   // Looks at a row of seeds; returns for how many there is a tube.
@@ -90,21 +93,18 @@ class tube_finder {
 
   // Does anything within reach along the axis not fit?
   bool ends_along(int axis, const voxel_position& seed, const grey_window& window) const {
-    const int sizes[] = {grey_.width, grey_.height, grey_.depth};
-    const int at = coordinates(seed)[axis];
-    const size_t step = axis == 0 ? 1 : axis == 1 ? grey_.width : grey_.slice_size();
-    const uint16_t* const middle = &grey_(seed.x, seed.y, seed.z);
-    const auto fits = [&](int offset) {
-      std::array<int, 3> to = coordinates(seed);
-      to[axis] += offset;
-      return window.includes(middle[offset * static_cast<ptrdiff_t>(step)]) &&
-             candidates_.has(to[0], to[1], to[2]);
-    };
-    for (int i = 1; i <= rules_.reach(); ++i) {
-      if (at + i < sizes[axis] && !fits(i)) return true;
-      if (at - i >= 0 && !fits(-i)) return true;
+    const int at = coordinates(seed)[axis], reach = rules_.reach();
+    if (axis == 2) {
+      const uint16_t* const middle = &grey_(seed.x, seed.y, seed.z);
+      const auto step = static_cast<ptrdiff_t>(grey_.slice_size());
+      for (int z = std::max(at - reach, 0); z <= std::min(at + reach, grey_.depth - 1); ++z) {
+        if (!window.includes(middle[(z - at) * step]) || !candidates_.has(seed.x, seed.y, z)) return true;
+      }
+      return false;
     }
-    return false;
+    const section_source& rows = planes_[axis == 0 ? 0 : 2].source;
+    const int first = std::max(at - reach, 0), last = std::min(at + reach, rows.width - 1);
+    return !rows.all_fit(first, last, axis == 0 ? seed.y : seed.z, axis == 0 ? seed.z : seed.x, window);
   }
 
   bool is_in_tube(const voxel_position& seed, cross_section* section) const {
@@ -134,7 +134,7 @@ class tube_finder {
     if (best.cells == INT64_MAX) return false;
     if (rules_.marks_seed) mark(at);
     std::array<int, 3> middle;
-    for (int i = 0; i < 3; ++i) middle[i] = static_cast<int>(at[i] + best.at[i] + 0.5);
+    for (int i = 0; i < 3; ++i) middle[i] = nearest(at[i] + best.at[i]);
     if (rules_.marks_centre) mark(middle);
     if (rules_.draws_line) draw_line(middle, best.across, window);
     return true;
@@ -205,12 +205,12 @@ class tube_finder {
     const double steps = std::trunc(std::abs(factor) * std::sqrt(squares) + 1.5);
     // Steps are shorter than a voxel, but half as long at least when there are many: no more of them than
     // this lie in the volume on either side of the middle.
-    const double most = 2.0 * grey_.width + 2.0 * grey_.height + 2.0 * grey_.depth + 8;
-    const double first = std::max(0.0, std::floor(steps / 2 - most)),
-                 last = std::min(steps, steps / 2 + most);
-    for (double i = first; i <= last; ++i) {
+    const int64_t most = 2 * (int64_t{grey_.width} + grey_.height + grey_.depth) + 8;
+    const auto last = static_cast<int64_t>(steps);
+    for (int64_t i = std::max<int64_t>(0, last / 2 - most); i <= std::min(last, last / 2 + most); ++i) {
       std::array<double, 3> point;
-      for (int k = 0; k < 3; ++k) point[k] = std::trunc(start[k] + i * way[k] * factor / steps);
+      for (int k = 0; k < 3; ++k)
+        point[k] = std::trunc(start[k] + static_cast<double>(i) * way[k] * factor / steps);
       if (!contains_point(point)) continue;
       mark({static_cast<int>(point[0]), static_cast<int>(point[1]), static_cast<int>(point[2])});
     }
