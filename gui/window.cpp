@@ -161,12 +161,7 @@ int window_resize(window* which, int width, int height) {
   which->height = height;
   which->version = eversion_current++;
   if (which->root) which->root->resize(width, height);
-  if (window_watcher.resized) window_watcher.resized(which);
-  if (which->x == window_unplaced && which->y == window_unplaced) {
-    ggiWmhGetPos(which->visual, &which->x, &which->y);
-  } else {
-    place(which);
-  }
+  if (window_watcher.resized) window_watcher.resized(which);  // it stays where the user put it
   return 0;
 }
 

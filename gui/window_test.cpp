@@ -111,7 +111,7 @@ TEST_CASE("window_resize") {
   CHECK(window_resize(windows.older, -5, 20) != 0);
   window_getsize(windows.older, &width, &height);
   CHECK(width == 30);
-  CHECK(windows.older->x == 0);  // placed by the window manager
+  CHECK(windows.older->x == window_unplaced);  // that is for the window manager
   window_move(windows.older, 7, 8);
   window_resize(windows.older, 40, 20);
   CHECK(windows.older->x == 7);

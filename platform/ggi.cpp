@@ -43,18 +43,21 @@ void ggiUnpackPixels(ggi_color* colors, const ggi_pixel* pixels, int count) {
   for (int i = 0; i < count; ++i) colors[i] = ggiUnmapPixel(pixels[i]);
 }
 
-// There are pictures in memory only: whatever display is asked for, nothing is on a screen.
-ggi_visual* ggiOpen(gg_stem* stem, const char*) {
+ggi_visual* ggiOpen(gg_stem* stem, const char* display) {
+  screen_display* screen;
+  if (!choose_screen(display, &screen)) return nullptr;
   auto* const visual = new ggi_visual;
   constexpr uint32_t events = gii_mask(evKeyPress) | gii_mask(evKeyRelease) | gii_mask(evKeyRepeat) |
                               gii_mask(evPtrRelative) | gii_mask(evPtrAbsolute) | gii_mask(evPtrButtonPress) |
                               gii_mask(evPtrButtonRelease);
   visual->input = gii_add_source(stem, {"injected", 0, 0, events, 0, 0, 5});
   ggiSetMode(visual, 0, 0);
+  if (screen) visual->screen = screen->open(visual->input, ggi_shown_picture(visual));
   return visual;
 }
 
 void ggiClose(ggi_visual* visual) {
+  visual->screen.reset();
   giiClose(visual->input);
   delete visual;
 }
@@ -71,6 +74,7 @@ int ggiSetMode(ggi_visual* visual, int width, int height) {
   visual->width = width;
   visual->height = height;
   visual->clip = {0, 0, width, height};
+  if (visual->screen) visual->screen->resize(width, height);
   return 0;
 }
 
@@ -165,7 +169,8 @@ void ggiGetBox(const ggi_visual* visual, int x, int y, int width, int height, gg
 
 bell picture_flushed;
 
-static void show(const ggi_visual& visual, shown_picture* shown, ggi_rectangle part) {
+// Gives the part that is a new one.
+static ggi_rectangle show(const ggi_visual& visual, shown_picture* shown, ggi_rectangle part) {
   const std::lock_guard guard(shown->mutex);
   if (shown->width != visual.width || shown->height != visual.height) {
     shown->width = visual.width;
@@ -174,13 +179,14 @@ static void show(const ggi_visual& visual, shown_picture* shown, ggi_rectangle p
     shown->changed.resize((visual.height + shown_picture::band_rows - 1) / shown_picture::band_rows);
     part = {0, 0, visual.width, visual.height};
   }
-  if (part.left >= part.right) return;
+  if (part.left >= part.right) return part;
   ++shown->flushes;
   for (int y = part.top; y < part.bottom; ++y) {
     std::copy_n(visual.at(part.left, y), part.right - part.left,
                 &shown->pixels[part.left + size_t(y) * visual.width]);
     shown->changed[y / shown_picture::band_rows] = shown->flushes;
   }
+  return part;
 }
 
 std::shared_ptr<shown_picture> ggi_shown_picture(ggi_visual* visual) {
@@ -197,6 +203,10 @@ void ggiFlush(ggi_visual* visual) { ggiFlushRegion(visual, 0, 0, visual->width, 
 void ggiFlushRegion(ggi_visual* visual, int x, int y, int width, int height) {
   const std::shared_ptr<shown_picture> shown = visual->shown.lock();
   if (!shown) return;
-  show(*visual, shown.get(), cut({0, 0, visual->width, visual->height}, x, y, width, height));
+  const ggi_rectangle all = {0, 0, visual->width, visual->height};
+  const ggi_rectangle part = show(*visual, shown.get(), cut(all, x, y, width, height));
+  if (visual->screen && part.left < part.right && part.top < part.bottom) {
+    visual->screen->show(part.left, part.top, part.right - part.left, part.bottom - part.top);
+  }
   picture_flushed.ring();
 }

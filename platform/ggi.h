@@ -1,8 +1,9 @@
 // The graphics records and calls that the program draws with.
 //
 // Every visual is a picture in memory: 32 bits a pixel, in memory blue, green, red, 0. Drawing is cut to the
-// clip rectangle and to the picture, whatever the coordinates. A picture that somebody looks at shows what
-// was flushed. Whoever draws, reads or changes a visual holds the command lock.
+// clip rectangle and to the picture, whatever the coordinates. A picture that somebody looks at, be it in a
+// window on the screen or elsewhere, shows what was flushed. Whoever draws, reads or changes a visual holds
+// the command lock.
 #pragma once
 
 #include <cstdint>
@@ -34,7 +35,8 @@ ZT_API void ggiUnpackPixels(ggi_color* colors, const ggi_pixel* pixels, int coun
 
 constexpr int ggi_largest_size = 16384;
 
-// Its keyboard and pointer are a source of the stem. Null when there is no such display.
+// Its keyboard and pointer are a source of the stem. "memory" is a display, so is "X"; null takes what
+// GGI_DISPLAY names, else the screen if there is one. Null when there is no such display.
 ZT_API ggi_visual* ggiOpen(gg_stem* stem, const char* display);
 ZT_API void ggiClose(ggi_visual* visual);
 ZT_API gii_source* ggiGetInput(const ggi_visual* visual);

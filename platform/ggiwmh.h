@@ -14,7 +14,7 @@ ZT_API void ggiWmhZOrder(ggi_visual* visual, ggi_zorder order);
 ZT_API void ggiWmhIconify(ggi_visual* visual, int iconify);  // 0 restores
 ZT_API void ggiWmhMaximize(ggi_visual* visual);
 
-// Latin-1 texts that programs exchange. Those of the memory display are this program's own.
+// Latin-1 texts that programs exchange. Without a screen they are this program's own.
 enum ggi_clipboard { GGI_WMH_CLIPBOARD, GGI_WMH_SELECTION };
 ZT_API void ggiWmhClipboardAdd(ggi_visual* visual, ggi_clipboard which, const char* text);
 // Cut to the buffer and terminated. The length, -1 when there is no text.

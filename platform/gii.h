@@ -39,6 +39,8 @@ struct gii_any_event {
 enum gii_command_code : uint32_t {
   GII_MODE_REQUEST = 4,  // the user changed the size of a window
   GII_TIMER = 0x80000001,
+  GII_POINTER_RESTS = 0x80776901,  // for half a second
+  GII_POINTER_LEFT,                // the window
 };
 struct gii_command_event {
   gii_any_event any;
@@ -57,6 +59,21 @@ struct gii_command_event {
 
 constexpr uint32_t gii_no_key = 0xe000;
 constexpr uint32_t gii_escape = 27;
+enum gii_symbol : uint32_t {
+  GII_BACKSPACE = 8,
+  GII_TAB = 9,
+  GII_ENTER = 13,
+  GII_DELETE = 127,
+  GII_INSERT = 0xe022,
+  GII_UP = 0xe032,
+  GII_DOWN,
+  GII_LEFT,
+  GII_RIGHT,
+  GII_PAGE_UP,
+  GII_PAGE_DOWN,
+  GII_HOME,
+  GII_END,
+};
 struct gii_key_event {
   gii_any_event any;
   uint32_t modifiers;
@@ -104,7 +121,7 @@ static_assert(sizeof(gii_any_event) == 20 && sizeof(gii_command_event) == 40 && 
               sizeof(gii_pointer_event) == 36 && sizeof(gii_button_event) == 24 && sizeof(gii_event) == 248);
 
 // An event of that type that happens now, all else zero.
-gii_event gii_new_event(gii_event_type type, uint32_t origin);
+ZT_API gii_event gii_new_event(gii_event_type type, uint32_t origin);
 
 struct gii_valuator_info {
   uint32_t number;

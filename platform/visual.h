@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/display.h"
 #include "platform/ggi.h"
 
 struct shown_picture;
@@ -15,6 +16,7 @@ struct ggi_rectangle {
 
 struct ggi_visual {
   gii_source* input = nullptr;
+  std::unique_ptr<screen_window> screen;  // null: in memory only
   int width = 0, height = 0;
   std::vector<ggi_pixel> pixels;
   ggi_rectangle clip;

@@ -101,26 +101,6 @@ enum widget_cbtype : uint32_t {  // why a callback runs
 };
 ZT_API const char* widgetCbtypeToString(uint32_t reason);  // null for what is not exactly one of them
 
-// Codes of command events that the toolkit makes.
-constexpr uint32_t GII_POINTER_RESTS = 0x80776901;  // for half a second
-constexpr uint32_t GII_POINTER_LEFT = 0x80776902;   // the window
-
-enum gii_symbol : uint32_t {
-  GII_BACKSPACE = 8,
-  GII_TAB = 9,
-  GII_ENTER = 13,
-  GII_DELETE = 127,
-  GII_INSERT = 0xe022,
-  GII_UP = 0xe032,
-  GII_DOWN,
-  GII_LEFT,
-  GII_RIGHT,
-  GII_PAGE_UP,
-  GII_PAGE_DOWN,
-  GII_HOME,
-  GII_END,
-};
-
 // The pointer of a window, as of the event that comes with it.
 struct widget_pointer {
   int x = -1, y = -1;      // in the window

@@ -89,10 +89,11 @@ class Line:
 
 
 class Server:
-    def __init__(self, binary, *options, macros=None, secret=SECRET, exit_code=0, sample=False):
+    def __init__(self, binary, *options, macros=None, secret=SECRET, exit_code=0, sample=False, display=None):
         self.binary = os.path.abspath(binary)
         self.options = options
         self.exit_code = exit_code
+        self.display = display  # of an X server; None keeps windows in memory
         self.process = None
         self.directory = tempfile.mkdtemp(prefix="zemtal-test-")
         self.home = pathlib.Path(self.directory) / "home"
@@ -127,11 +128,15 @@ class Server:
 
     def start(self):
         environment = dict(os.environ, HOME=str(self.home), LC_ALL="C")
+        quiet = ["-q"]
+        if self.display:
+            environment.update(DISPLAY=self.display, GGI_DISPLAY="X")
+            quiet = []
         self.errors = open(os.path.join(self.directory, "errors"), "w+b")
         for _ in range(5):
             self.port = free_port()
             self.process = subprocess.Popen(
-                [self.binary, "-q", "-H", "127.0.0.1", "-P", str(self.port), *self.options],
+                [self.binary, *quiet, "-H", "127.0.0.1", "-P", str(self.port), *self.options],
                 cwd=self.work, env=environment, stdin=subprocess.DEVNULL, stdout=self.errors,
                 stderr=self.errors)
             if self.listens():

@@ -1,0 +1,504 @@
+// Windows on the screen, by SDL.
+//
+// One thread makes all calls of SDL. Others leave it wishes and hardly ever wait, so a window stays whole and
+// can be dragged while a command runs for minutes. The thread takes no lock of the program's own; it lives as
+// long as the program, whose end must not depend on a screen that hangs.
+#include <algorithm>
+#include <cerrno>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include <unistd.h>
+
+#include "core/log.h"
+#include "platform/display.h"
+#include "platform/sdl/keys.h"
+#include "platform/shown_picture.h"
+
+// What Xlib defines collides with much.
+#include <SDL2/SDL.h>
+#include <SDL2/SDL_syswm.h>
+
+namespace {
+
+// ---- Wishes ----
+
+struct wish_list {
+  std::mutex mutex;  // guards all below
+  std::condition_variable answered;
+  std::deque<std::function<void()>> waiting;
+  bool lost = false;  // the screen has gone
+};
+wish_list& wishes = *new wish_list;  // outlives the program's end, as the thread does
+Uint32 wish_event;
+std::thread::id sdl_thread;
+
+void post(std::function<void()> wish) {
+  {
+    const std::lock_guard guard(wishes.mutex);
+    if (wishes.lost) return;
+    wishes.waiting.push_back(std::move(wish));
+    if (wishes.waiting.size() > 1) return;  // the thread knows already
+  }
+  SDL_Event event = {};
+  event.type = wish_event;
+  SDL_PushEvent(&event);
+}
+
+// Waits until it is done. False when the screen has gone.
+bool call(const std::function<void()>& wish) {
+  bool done = false;
+  post([&] {
+    wish();
+    const std::lock_guard guard(wishes.mutex);
+    done = true;
+    wishes.answered.notify_all();
+  });
+  std::unique_lock guard(wishes.mutex);
+  wishes.answered.wait(guard, [&] { return done || wishes.lost; });
+  return done;
+}
+
+void grant_wishes() {
+  for (;;) {
+    std::function<void()> next;
+    {
+      const std::lock_guard guard(wishes.mutex);
+      if (wishes.waiting.empty()) return;
+      next = std::move(wishes.waiting.front());
+      wishes.waiting.pop_front();
+    }
+    next();
+  }
+}
+
+// Xlib ends the program when this returns, and with it volumes that nobody saved.
+int keep_program_without_screen(Display*) {
+  {
+    const std::lock_guard guard(wishes.mutex);
+    wishes.lost = true;
+    wishes.answered.notify_all();
+  }
+  debug_printf(LOG_SYS_GGI_OUT, LOG_SEV_ERROR, "The screen has gone; the program goes on without windows.\n");
+  for (;;) pause();
+}
+
+// ---- Texts ----
+
+std::string converted(const char* to, const char* from, const std::string& text) {
+  char* const result = SDL_iconv_string(to, from, text.c_str(), text.size() + 1);
+  std::string copy = result ? result : "";
+  SDL_free(result);
+  return copy;
+}
+std::string to_utf8(const std::string& text) { return converted("UTF-8", "ISO-8859-1", text); }
+std::string to_latin1(const std::string& text) { return converted("ISO-8859-1", "UTF-8", text); }
+
+// ---- Windows ----
+
+struct size {
+  int width, height;
+  bool operator==(const size&) const = default;
+};
+
+class sdl_window final : public screen_window {
+ public:
+  sdl_window(gii_source* input, std::shared_ptr<shown_picture> picture)
+      : input_(input), picture_(std::move(picture)) {}
+  ~sdl_window() override;
+  bool create();
+
+  void resize(int width, int height) override {
+    post([=, this] { follow({width, height}); });
+  }
+  void show(int x, int y, int width, int height) override;
+  void set_title(const std::string& title) override {
+    post([this, text = to_utf8(title)] { SDL_SetWindowTitle(handle_, text.c_str()); });
+  }
+  void move(int x, int y) override {
+    post([=, this] {
+      SDL_SetWindowPosition(handle_, x, y);
+      placed_ = true;
+    });
+  }
+  void get_position(int* x, int* y) override {
+    call([=, this] {
+      place();
+      SDL_GetWindowPosition(handle_, x, y);
+    });
+  }
+  void stack(ggi_zorder order) override;
+  void iconify(bool iconified) override {
+    post([=, this] { iconified ? SDL_MinimizeWindow(handle_) : SDL_RestoreWindow(handle_); });
+  }
+  void maximize() override {
+    post([this] { SDL_MaximizeWindow(handle_); });
+  }
+
+  // For the thread of SDL only.
+  SDL_Window* handle() const { return handle_; }
+  void send(gii_event event) const { giiSend(input_, &event); }
+  void send_key(const SDL_KeyboardEvent& key, uint32_t typed);
+  void draw(const SDL_Rect& part);
+  void draw_all() { draw({0, 0, ggi_largest_size, ggi_largest_size}); }
+  void report_size();
+
+ private:
+  void place();
+  void follow(size wanted);
+  void draw_changes();
+
+  gii_source* const input_;
+  const std::shared_ptr<shown_picture> picture_;
+  SDL_Window* handle_ = nullptr;
+  size size_ = {0, 0};         // as the program wants it
+  std::vector<size> offered_;  // by the user, until the program follows
+  bool placed_ = false, visible_ = false;
+  key_names pressed_[SDL_NUM_SCANCODES] = {};  // a release has the names of its press
+
+  std::mutex mutex_;       // guards what follows
+  SDL_Rect changed_ = {};  // not drawn yet
+  bool drawing_due_ = false;
+};
+
+std::vector<sdl_window*> windows;  // the newest last
+
+sdl_window* find_window(Uint32 id) {
+  SDL_Window* const handle = SDL_GetWindowFromID(id);
+  const auto found = std::ranges::find(windows, handle, &sdl_window::handle);
+  return found == windows.end() ? nullptr : *found;
+}
+
+bool sdl_window::create() {
+  return call([this] {
+           handle_ = SDL_CreateWindow("", SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, 16, 16,
+                                      SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIDDEN);
+           if (handle_) windows.push_back(this);
+         }) &&
+         handle_;
+}
+
+sdl_window::~sdl_window() {
+  call([this] {
+    std::erase(windows, this);
+    if (handle_) SDL_DestroyWindow(handle_);
+  });
+}
+
+// In the middle of the screen, unless the program knows a better place. That depends on the size.
+void sdl_window::place() {
+  if (placed_) return;
+  placed_ = true;
+  SDL_SetWindowPosition(handle_, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
+}
+
+// The program takes over sizes that the user gave the window some time ago. While newer ones are on their way
+// the window stays as it is, else it would fight the user's hand.
+void sdl_window::follow(size wanted) {
+  size_ = wanted;
+  const auto taken = std::ranges::find(offered_, wanted);
+  offered_.erase(offered_.begin(), taken == offered_.end() ? taken : taken + 1);
+  size now;
+  SDL_GetWindowSize(handle_, &now.width, &now.height);
+  if (offered_.empty() && now != wanted) SDL_SetWindowSize(handle_, wanted.width, wanted.height);
+}
+
+void sdl_window::report_size() {
+  size now;
+  SDL_GetWindowSize(handle_, &now.width, &now.height);
+  if (!visible_ || now == size_ || (!offered_.empty() && now == offered_.back())) return;
+  offered_.push_back(now);
+  gii_event event = gii_new_event(evCommand, 0);
+  event.command.code = GII_MODE_REQUEST;
+  event.command.mode = {now.width, now.height};
+  send(event);
+}
+
+void sdl_window::show(int x, int y, int width, int height) {
+  {
+    const std::lock_guard guard(mutex_);
+    const SDL_Rect part = {x, y, width, height}, before = changed_;
+    SDL_UnionRect(&before, &part, &changed_);
+    if (std::exchange(drawing_due_, true)) return;
+  }
+  post([this] { draw_changes(); });
+}
+
+void sdl_window::draw_changes() {
+  SDL_Rect part;
+  {
+    const std::lock_guard guard(mutex_);
+    part = std::exchange(changed_, {});
+    drawing_due_ = false;
+  }
+  if (!std::exchange(visible_, true)) {
+    place();
+    SDL_ShowWindow(handle_);
+    draw_all();
+  } else {
+    draw(part);
+  }
+}
+
+void sdl_window::draw(const SDL_Rect& part) {
+  SDL_Surface* const surface = SDL_GetWindowSurface(handle_);
+  if (!surface) return;
+  const SDL_Rect screen = {0, 0, surface->w, surface->h};
+  SDL_Rect seen;
+  if (!SDL_IntersectRect(&part, &screen, &seen)) return;
+  {
+    const std::lock_guard guard(picture_->mutex);
+    const SDL_Rect picture = {0, 0, picture_->width, picture_->height};
+    SDL_Rect known;
+    const bool some = SDL_IntersectRect(&seen, &picture, &known);
+    if (!some || !SDL_RectEquals(&seen, &known)) SDL_FillRect(surface, &seen, 0);
+    if (some) {
+      const ggi_pixel* const from = &picture_->pixels[known.x + size_t(known.y) * picture.w];
+      auto* const to = static_cast<char*>(surface->pixels) + size_t(known.y) * surface->pitch +
+                       size_t(known.x) * surface->format->BytesPerPixel;
+      SDL_ConvertPixels(known.w, known.h, SDL_PIXELFORMAT_RGB888, from, picture.w * 4,
+                        surface->format->format, to, surface->pitch);
+    }
+  }
+  SDL_UpdateWindowSurfaceRects(handle_, &seen, 1);
+}
+
+void sdl_window::stack(ggi_zorder order) {
+  post([=, this] {
+    if (order == GGI_WMH_TOP) return SDL_RaiseWindow(handle_);
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    if (SDL_GetWindowWMInfo(handle_, &info)) XLowerWindow(info.info.x11.display, info.info.x11.window);
+  });
+}
+
+void sdl_window::send_key(const SDL_KeyboardEvent& key, uint32_t typed) {
+  const bool released = key.type == SDL_KEYUP;
+  key_names& names = pressed_[key.keysym.scancode];
+  if (!released) names = name_key(key.keysym, typed);
+  gii_event event = gii_new_event(released ? evKeyRelease : key.repeat ? evKeyRepeat : evKeyPress, 0);
+  event.key.modifiers = held_modifiers(key.keysym.mod);
+  event.key.symbol = names.symbol;
+  event.key.label = names.label;
+  event.key.button = key.keysym.scancode;
+  send(event);
+}
+
+// ---- What the user does ----
+
+// The text that a key typed comes right behind it, though a wish may have come in between.
+uint32_t take_typed_character() {
+  SDL_Event ahead[8];
+  const int count = SDL_PeepEvents(ahead, std::size(ahead), SDL_PEEKEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT);
+  const auto* const next = std::find_if(ahead, ahead + std::max(count, 0),
+                                        [](const SDL_Event& event) { return event.type != wish_event; });
+  if (next == ahead + std::max(count, 0) || next->type != SDL_TEXTINPUT) return 0;
+  SDL_Event text;
+  SDL_PeepEvents(&text, 1, SDL_GETEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT);
+  const std::string typed = to_latin1(text.text.text);
+  return typed.empty() ? 0 : static_cast<unsigned char>(typed[0]);
+}
+
+// From an input method, without keys.
+void type(const sdl_window& into, const std::string& text) {
+  for (const char each : text) {
+    for (const gii_event_type kind : {evKeyPress, evKeyRelease}) {
+      gii_event event = gii_new_event(kind, 0);
+      event.key.symbol = event.key.label = static_cast<unsigned char>(each);
+      into.send(event);
+    }
+  }
+}
+
+void handle_window_event(sdl_window* window, const SDL_WindowEvent& what) {
+  switch (what.event) {
+    case SDL_WINDOWEVENT_EXPOSED:
+    case SDL_WINDOWEVENT_SIZE_CHANGED:
+      return window->draw_all();
+    case SDL_WINDOWEVENT_CLOSE: {
+      gii_event event = gii_new_event(evLibrary, 0);
+      event.library.code = GII_CLOSE_REQUEST;
+      return window->send(event);
+    }
+    default:
+      return;
+  }
+}
+
+// The texts that programs exchange, and whose they are.
+class clipboards {
+ public:
+  void watch(SDL_Window* any) {
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(any, &info)) return;
+    display_ = info.info.x11.display;
+    kinds_[GGI_WMH_CLIPBOARD].atom = XInternAtom(display_, "CLIPBOARD", 0);
+    kinds_[GGI_WMH_SELECTION].atom = XInternAtom(display_, "PRIMARY", 0);
+  }
+
+  void set(ggi_clipboard which, const std::string& text) {
+    // An empty selection would take it from another program.
+    if (which == GGI_WMH_SELECTION && text.empty()) return;
+    which == GGI_WMH_CLIPBOARD ? SDL_SetClipboardText(text.c_str())
+                               : SDL_SetPrimarySelectionText(text.c_str());
+    kinds_[which].owner = owner(which);
+    kinds_[which].ours = true;
+  }
+
+  // One event of SDL stands for both kinds.
+  void report_changes() {
+    for (const ggi_clipboard which : {GGI_WMH_CLIPBOARD, GGI_WMH_SELECTION}) {
+      const Window now = owner(which);
+      if (now == std::exchange(kinds_[which].owner, now) || windows.empty()) continue;
+      const bool lost = std::exchange(kinds_[which].ours, false);
+      gii_event event = gii_new_event(evLibrary, 0);
+      event.library.code = which == GGI_WMH_CLIPBOARD ? (lost ? GII_CLIPBOARD_LOST : GII_CLIPBOARD_CHANGED)
+                                                      : (lost ? GII_SELECTION_LOST : GII_SELECTION_CHANGED);
+      windows.back()->send(event);
+    }
+  }
+
+ private:
+  Window owner(ggi_clipboard which) const {
+    return display_ ? XGetSelectionOwner(display_, kinds_[which].atom) : 0;
+  }
+  Display* display_ = nullptr;
+  struct {
+    Atom atom = 0;
+    Window owner = 0;
+    bool ours = false;
+  } kinds_[2];
+} exchanged;
+
+void handle(const SDL_Event& what) {
+  if (what.type == SDL_CLIPBOARDUPDATE) return exchanged.report_changes();
+  sdl_window* const window = find_window(what.window.windowID);  // where all types below have it
+  if (!window) return;
+  switch (what.type) {
+    case SDL_WINDOWEVENT:
+      return handle_window_event(window, what.window);
+    case SDL_KEYDOWN:
+      return window->send_key(what.key, take_typed_character());
+    case SDL_KEYUP:
+      return window->send_key(what.key, 0);
+    case SDL_TEXTINPUT:
+      return type(*window, to_latin1(what.text.text));
+    case SDL_MOUSEMOTION: {
+      gii_event event = gii_new_event(evPtrAbsolute, 0);
+      event.pointer.x = what.motion.x;
+      event.pointer.y = what.motion.y;
+      return window->send(event);
+    }
+    case SDL_MOUSEWHEEL: {
+      gii_event event = gii_new_event(evPtrRelative, 0);
+      event.pointer.wheel = what.wheel.y;
+      return event.pointer.wheel ? window->send(event) : void();
+    }
+    case SDL_MOUSEBUTTONDOWN:
+    case SDL_MOUSEBUTTONUP: {
+      constexpr uint32_t numbers[] = {0, 1, 3, 2};  // left, middle and right
+      if (what.button.button >= std::size(numbers)) return;
+      gii_event event =
+          gii_new_event(what.type == SDL_MOUSEBUTTONDOWN ? evPtrButtonPress : evPtrButtonRelease, 0);
+      event.button.button = numbers[what.button.button];
+      return window->send(event);
+    }
+    default:
+      return;
+  }
+}
+
+// Grabs report in pairs that the pointer leaves and enters, so this is asked between the events.
+void report_pointer_leaving() {
+  static Uint32 within = 0;
+  SDL_Window* const handle = SDL_GetMouseFocus();
+  const Uint32 now = handle ? SDL_GetWindowID(handle) : 0;
+  const Uint32 before = std::exchange(within, now);
+  if (const sdl_window* const left = before != now ? find_window(before) : nullptr) {
+    gii_event event = gii_new_event(evCommand, 0);
+    event.command.code = GII_POINTER_LEFT;
+    left->send(event);
+  }
+}
+
+// ---- The thread ----
+
+std::string start_sdl() {
+  SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11");
+  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+  SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // else the click that activates a window is lost
+  SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+  SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
+  SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+  SDL_SetMainReady();
+  if (SDL_Init(SDL_INIT_VIDEO) != 0) return SDL_GetError();
+  wish_event = SDL_RegisterEvents(1);
+  SDL_EnableScreenSaver();
+  SDL_StartTextInput();
+  XSetIOErrorHandler(keep_program_without_screen);
+  // Without any window SDL would look for events a thousand times a second.
+  SDL_Window* const hidden = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_HIDDEN);
+  if (!hidden) return SDL_GetError();
+  exchanged.watch(hidden);
+  return "";
+}
+
+void serve() {
+  for (SDL_Event next;;) {
+    if (!SDL_WaitEvent(&next)) continue;
+    do {
+      if (next.type != wish_event) handle(next);
+      grant_wishes();
+    } while (SDL_PollEvent(&next));
+    for (sdl_window* each : windows) each->report_size();
+    report_pointer_leaving();
+  }
+}
+
+class sdl_display final : public screen_display {
+ public:
+  std::unique_ptr<screen_window> open(gii_source* input, std::shared_ptr<shown_picture> picture) override {
+    auto window = std::make_unique<sdl_window>(input, std::move(picture));
+    if (!window->create()) return nullptr;
+    return window;
+  }
+  void set_text(ggi_clipboard which, const std::string& text) override {
+    post([which, text = to_utf8(text)] { exchanged.set(which, text); });
+  }
+  std::optional<std::string> get_text(ggi_clipboard which) override {
+    std::string text;
+    call([&] {
+      char* const copy = which == GGI_WMH_CLIPBOARD ? SDL_GetClipboardText() : SDL_GetPrimarySelectionText();
+      text = to_latin1(copy ? copy : "");
+      SDL_free(copy);
+    });
+    return text.empty() ? std::nullopt : std::optional(text);
+  }
+};
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) screen_start zemtal_start_screen;
+
+screen_display* zemtal_start_screen(std::string* problem) {
+  bool started = false;
+  std::thread([&] {
+    const std::string result = start_sdl();
+    {
+      const std::lock_guard guard(wishes.mutex);
+      *problem = result;
+      started = true;
+      wishes.answered.notify_all();
+    }
+    if (result.empty()) serve();
+  }).detach();
+  std::unique_lock guard(wishes.mutex);
+  wishes.answered.wait(guard, [&] { return started || wishes.lost; });
+  return problem->empty() && !wishes.lost ? new sdl_display : nullptr;
+}

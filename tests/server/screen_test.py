@@ -1,0 +1,96 @@
+"""Windows on a real screen: the mouse and keys reach the view, texts go to other programs and come from them,
+and closing the window asks first."""
+
+import os
+import subprocess
+import sys
+
+from zemtal_server import DATA, Server, check, wait_until
+
+
+class Screen:
+    """An X server with a window manager, both for this test only."""
+
+    def __enter__(self):
+        reader, writer = os.pipe()
+        self.programs = [subprocess.Popen(
+            ["Xvfb", "-displayfd", str(writer), "-screen", "0", "1280x1024x24", "-nolisten", "tcp"],
+            pass_fds=[writer], stderr=subprocess.DEVNULL)]
+        os.close(writer)
+        with os.fdopen(reader) as answer:
+            self.name = ":" + answer.readline().strip()
+        check(self.name != ":", "Xvfb does not start")
+        self.environment = dict(os.environ, DISPLAY=self.name)
+        self.programs.append(subprocess.Popen(["openbox"], env=self.environment, stderr=subprocess.DEVNULL))
+        return self
+
+    def __exit__(self, *_):
+        for program in reversed(self.programs):
+            program.terminate()
+            program.wait()
+
+    def run(self, *words):
+        result = subprocess.run(words, env=self.environment, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL,
+                                encoding="utf-8", timeout=60)
+        return result.stdout.strip()
+
+    def copy(self, text):
+        """Offers it to other programs, until one of them has something else or the screen ends."""
+        subprocess.run(["xclip", "-selection", "clipboard"], env=self.environment, input=text.encode(),
+                       stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, timeout=60, check=True)
+
+    def window(self, name):
+        """The number of a visible window, or an empty text."""
+        return self.run("xdotool", "search", "--onlyvisible", "--name", f"^{name}$")
+
+    def act(self, *words):
+        self.run("xdotool", *map(str, words))
+
+
+with Screen() as screen, Server(sys.argv[1], display=screen.name) as server:
+    line = server.line()
+    line.command("LOAD " + str(DATA / "letters.3d32"))
+
+    def value(expression):
+        return line.command(f"CECHO ${{{expression}}}")[0].removeprefix("303 O.K. ")
+
+    def vector(name):
+        return value(f"$root.func.vector.tostring($root.view.Main.cam.{name}, 3)")
+
+    main = wait_until(lambda: screen.window("Main"), "the window does not open")
+    screen.act("windowactivate", "--sync", main)
+
+    before = vector("dir")
+    screen.act("mousemove", "--window", main, 200, 200, "mousedown", 1, "mousemove", "--window", main, 240, 210,
+               "mouseup", 1)
+    wait_until(lambda: vector("dir") != before, "dragging does not turn the view")
+    for words in ("click", 4), ("key", "plus"):
+        before = float(value("$root.view.Main.zoom"))
+        screen.act(*words)
+        wait_until(lambda: float(value("$root.view.Main.zoom")) < before, f"{words} does not magnify")
+
+    screen.act("windowsize", main, 500, 400)
+    wait_until(lambda: value("$root.view.Main.size.x") == "500", "the view does not follow its window")
+
+    line.command('CLIPBOARD_SET "zemtal \xe4"')
+    wait_until(lambda: screen.run("xclip", "-o", "-selection", "clipboard") == "zemtal \xe4",
+               "other programs do not get the text")
+
+    # A dialog takes what another program has copied.
+    asking = server.line()
+    asking.send('CECHO ${$root.func.widget.getstring("", -1, -1, 400, 100, "Who?", "Name")}\n')
+    dialog = wait_until(lambda: screen.window("Name"), "the dialog does not open")
+    screen.copy("pasted")
+    screen.act("windowactivate", "--sync", dialog, "key", "ctrl+v", "key", "Return")
+    answer = asking.read_until("\n")
+    check(answer == "303 O.K. pasted", answer)
+
+    # Closing asks, and Enter says yes.
+    screen.act("windowactivate", "--sync", main, "key", "alt+F4")
+    check(value("1 + 1") == "2", "closing the window does not ask")
+
+    def ended():
+        screen.act("key", "Return")
+        return server.process.poll() is not None
+
+    wait_until(ended, "the program does not end")
