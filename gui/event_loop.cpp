@@ -20,6 +20,7 @@
 #include "core/main_thread.h"
 #include "core/timer.h"
 #include "gui/input_events.h"
+#include "gui/recording.h"
 #include "gui/widgets/widget.h"
 #include "gui/window.h"
 #include "language/command.h"
@@ -287,6 +288,7 @@ int acceptInputAndRedraw() {
   if (view_render_wanted()) last_activity = start;
   view_render();
   window_all_redraw_widgets();
+  save_all_windows_and_views();
   frame_drawn.ring();
   next_frame = frame_wanted() || plays_by_itself(curview) ? start + animation_interval : 0;
   return 0;

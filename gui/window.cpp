@@ -8,6 +8,7 @@
 #include "core/global_state.h"
 #include "core/paths.h"
 #include "gui/input_events.h"
+#include "gui/recording.h"
 #include "gui/widgets/anchor.h"
 #include "gui/widgets/control.h"
 #include "gui/widgets/view_widgets.h"
@@ -69,6 +70,7 @@ bool redraw(window* which) {
   if (parts.empty()) return false;
   which->version = which->root->stamp();
   for (const painted_part& each : parts) {
+    if (each.of_view) which->flags |= WINDOW_SAVE_DUE;
     if (window_watcher.painted) window_watcher.painted(which, each.area, each.of_view);
   }
   if (window_watcher.widget_painted) report_painted(which->root, which->version);
@@ -107,6 +109,7 @@ void window_free(window* which) {
 
 int window_destroy(window* which) {
   if (!which) return 1;
+  window_stop_recording(which);
   ggiWidgetDestroy(which->root);  // while there is something to paint on
   if (which->visual) ggiClose(which->visual);
   window** link = &windowroot;

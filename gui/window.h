@@ -14,8 +14,9 @@
 constexpr int window_unplaced = -999999;
 
 enum window_flags : uint32_t {
-  WINDOW_MODAL = 0x1,  // input to other windows is ignored
-  WINDOW_CLOSES = 0x2  // at the end of the frame
+  WINDOW_MODAL = 0x1,       // input to other windows is ignored
+  WINDOW_CLOSES = 0x2,      // at the end of the frame
+  WINDOW_SAVE_DUE = 0x100,  // it shows a new picture of a view
 };
 
 class ggi_widget;
@@ -34,6 +35,7 @@ struct window {
   widget_anchor* root = nullptr;  // of its widgets; made on first need
   uint32_t orient = 0;            // beside which other window it is placed, and how: window_placement.h
   window* orient_ref = nullptr;
+  void* save_plugin = nullptr;  // handle of its recording
   binding_lists bindings;
 };
 

@@ -33,6 +33,20 @@ struct saveplugin {
   int (*destructor)(saveplugin*);
 };
 
+// As command_register and the like.
+ZT_API int saveplugin_register(resourcelist* list, const char* name, saveplugin* table, resource_owner owner,
+                               uint32_t flags, int priority);
+ZT_API int saveplugin_unregister(resourcelist* list, const char* name);
+ZT_API resource* saveplugin_find_resource_by_name(resourcelist* list, const char* name);
+ZT_API saveplugin* saveplugin_list_alloc();
+ZT_API saveplugin* saveplugin_list_insert(saveplugin* table, int position, const saveplugin* row);
+ZT_API saveplugin* saveplugin_list_delete(saveplugin* table, int index);
+ZT_API void saveplugin_list_free(saveplugin* table);
+ZT_API int saveplugin_destructor_freepriv(saveplugin* row);
+
+// Enabled rows, or null: the first of that name in that module, and the n-th of all.
+ZT_API saveplugin* saveplugin_find_plugin_by_name(resourcelist* list, const char* module, const char* plugin);
+ZT_API saveplugin* saveplugin_find_plugin_by_number(resourcelist* list, int n);
 // The names of the n-th enabled row and of its module; 1 when there are fewer.
 ZT_API int saveplugin_find_pluginname_by_number(const resourcelist* list, int n, const char** module,
                                                 const char** plugin);

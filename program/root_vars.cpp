@@ -9,6 +9,7 @@
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "core/paths.h"
+#include "gui/save_delivery.h"
 #include "language/command.h"
 #include "language/command_line.h"
 #include "language/functions.h"
@@ -228,7 +229,7 @@ varentry* view_vars_init() {
 
   var_scope* module = var_add_struct(rootscope, "module")->as_scope();
   var_add_struct(module, "internal");
-  var_add_struct(module, "save");
+  module_save_vars_init(var_add_struct(module, "save")->as_scope());
   add_object_array("vol", {"current", ".", "context"});
   add_object_array("renderer", {"context"});
   add_object_array("view", {"current", ".", "context"});

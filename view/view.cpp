@@ -11,6 +11,7 @@
 #include "core/dicom_uid.h"
 #include "core/global_state.h"
 #include "core/paths.h"
+#include "gui/recording.h"
 #include "gui/window.h"
 #include "language/command.h"
 #include "language/sync.h"
@@ -142,6 +143,7 @@ static void choose_current() {
 }
 
 int view_destroy_view(view* where, int with_window) {
+  if (view_exists(where)) view_stop_recording(where);
   if (!list_unlink(&viewroot, where)) {
     fputs("Trying to destroy unknown view\n", stderr);
     return 0;

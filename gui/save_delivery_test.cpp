@@ -1,0 +1,127 @@
+#include "gui/save_delivery.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "core/environment.h"
+#include "core/global_state.h"
+#include "functions/test_support.h"
+#include "language/save_plugins.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Programs that only note their arguments and what they read, and fail when told to.
+class false_programs {
+ public:
+  false_programs() {
+    fs::create_directories(folder);
+    for (const char* name : {"wput", "lpr", "mutt", "mirel_store", "mirel_encapsulate_in_dicom"}) {
+      std::ofstream(folder / name) << "#!/bin/sh\n(printf %s \"${0##*/}\"; printf ' <%s>' \"$@\"; echo) >>"
+                                   << notes() << "\ncat >/dev/null; exit $STATUS\n";
+      chmod((folder / name).c_str(), 0700);
+    }
+    set_environment("PATH", (folder.string() + ":" + path_before).c_str());
+  }
+  ~false_programs() {
+    set_environment("PATH", path_before.c_str());
+    set_environment("STATUS", nullptr);
+    fs::remove_all(folder);
+  }
+  false_programs(const false_programs&) = delete;
+  false_programs& operator=(const false_programs&) = delete;
+
+  std::string notes() const { return (folder / "notes").string(); }
+  std::string take_notes() const {
+    std::ifstream stream(notes());
+    std::string text{std::istreambuf_iterator<char>(stream), {}};
+    fs::remove(notes());
+    for (size_t at; (at = text.find(folder.string() + "/")) != text.npos;) {
+      text.erase(at, folder.string().size() + 1);
+    }
+    return text;
+  }
+
+  const fs::path folder = fs::temp_directory_path() / ("delivery" + std::to_string(getpid()));
+  const std::string path_before = environment("PATH");
+};
+
+}  // namespace
+
+TEST_CASE("finished pictures go where they are wanted") {
+  const false_programs programs;
+  const struct {
+    std::string file, target, notes;
+  } cases[] = {
+      {"a.png", "ftp://host/dir", "wput <a.png> <ftp://host/dir>\n"},
+      {"a.png", "lpr://office", "lpr <-Poffice> <a.png>\n"},
+      {"a.png", "mailto:-x@y", "mutt <-a> <a.png> <-s> <MIREL file> <--> <-x@y>\n"},
+      {"a.dcm", "dcmstore://pacs", "mirel_store <dcmstore://pacs> <a.dcm>\n"},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.target);
+    const fs::path file = programs.folder / c.file;
+    std::ofstream(file) << "x";
+    set_environment("STATUS", "3");
+    CHECK(module_save_move_tempfile_to_uri(file.c_str(), c.target.c_str()) == 3);
+    CHECK(fs::exists(file));
+    programs.take_notes();
+    set_environment("STATUS", "0");
+    CHECK(module_save_move_tempfile_to_uri(file.c_str(), c.target.c_str()) == 0);
+    CHECK(!fs::exists(file));
+    CHECK(programs.take_notes() == c.notes);
+  }
+
+  const fs::path file = programs.folder / "a.png", moved = programs.folder / "b.png";
+  std::ofstream(file) << "x";
+  CHECK(module_save_move_tempfile_to_uri(file.c_str(), ("file://" + file.string()).c_str()) == 0);
+  CHECK(module_save_move_tempfile_to_uri(file.c_str(), moved.c_str()) == 0);
+  CHECK(fs::exists(moved));
+  set_environment("STATUS", "4");  // of the program that makes an object of it, and of the one that sends it
+  CHECK(module_save_move_tempfile_to_uri(moved.c_str(), "dcmstore://pacs") == 4);
+  CHECK(fs::exists(moved));
+  CHECK(module_save_move_tempfile_to_uri(moved.c_str(), "scp://host/x") == 1);
+  CHECK(!fs::exists(moved));
+}
+
+TEST_CASE("where plug-ins write") {
+  const function_fixture script;
+  CHECK(std::string(module_save_get_temppath_for_uri("pictures/a.ppm")) == "pictures/a.ppm");
+  CHECK(std::string(module_save_get_temppath_for_uri("file:///a.ppm")) == "/a.ppm");
+  const fs::path first = module_save_get_temppath_for_uri("ftp://host/a.ppm");
+  CHECK(fs::status(first.parent_path()).permissions() == fs::perms::owner_all);
+}
+
+TEST_CASE("the plug-in that a target names") {
+  static std::string opened;
+  const save_operations operations = {
+      "pictures",
+      [](saveplugin* row, const char* target, window*, view*, voxelfield*) -> void* {
+        opened = std::string(row->name) + " " + target;
+        return row;
+      },
+      nullptr, nullptr};
+  saveplugin rows[] = {{&operations, "off", "", ".x", nullptr, 0, nullptr},
+                       {&operations, "png", "", ".png", nullptr, SAVE_ENABLED, nullptr},
+                       {&operations, "ppm", "", ".ppm", nullptr, SAVE_ENABLED, nullptr},
+                       {}};
+  resource_register(&global_state.save, "test", rows, nullptr, RESOURCE_ACTIVE, 500);
+  const function_fixture script;
+  for (const char* none : {"abc", "test:off", "test:PNG", "other:png", ":png"}) {
+    CAPTURE(none);
+    CHECK(module_save_open(none, "a", nullptr, nullptr, nullptr) == nullptr);
+  }
+  CHECK(module_save_open("test:png", "a${1+1}", nullptr, nullptr, nullptr) == &rows[1]);
+  CHECK(opened == "png a2");
+  global_state.recordmode = 1;
+  CHECK(module_save_open("", "b", nullptr, nullptr, nullptr) == &rows[2]);
+  global_state.recordmode = 2;
+  CHECK(module_save_open("", "b", nullptr, nullptr, nullptr) == nullptr);
+  global_state.recordmode = 0;
+  resource_unregister(&global_state.save, "test");
+}
