@@ -85,7 +85,7 @@ function followSize() {
 
 function look() {
   view.look(camera);
-  if (camera.flat) paintSlice();
+  if (camera.flat && volume) paintSlice();
 }
 
 function fit() {
