@@ -21,8 +21,8 @@ const hn::CappedTag<double, 8> tag;
 // Adds after[x + d] * before[x - d] for all d from first to last. May touch 32 values behind the width.
 static void add_products(const double* after, const double* before, int first, int last, int width,
                          double* sums) {
-  const int lanes = static_cast<int>(hn::Lanes(tag));
-  for (int x = 0; x < width; x += 4 * lanes) {
+  const ptrdiff_t lanes = hn::Lanes(tag);
+  for (ptrdiff_t x = 0; x < width; x += 4 * lanes) {
     auto a = hn::LoadU(tag, sums + x), b = hn::LoadU(tag, sums + x + lanes),
          c = hn::LoadU(tag, sums + x + 2 * lanes), d = hn::LoadU(tag, sums + x + 3 * lanes);
     for (int way = first; way <= last; ++way) {

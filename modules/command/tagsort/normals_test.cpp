@@ -62,7 +62,7 @@ TEST_CASE("a part of a surface is filled while its normals agree") {
           line,
           [&](random_volume& volume, std::vector<plain_block>& blocks) {
             spread_normals(&volume, &blocks);
-            for (int i = 0; i < 3; ++i) volume.v2w[4 * i] = size[i];
+            for (size_t i = 0; i < 3; ++i) volume.v2w[4 * i] = size[i];
             plain_block& block = blocks[0];
             const auto in_world = [&](size_t i) {
               const vector3 n = normal(block.grey[i]);

@@ -102,8 +102,10 @@ class polyp_search {
     for (size_t first = 0; first < seeds_.size() && !operation_aborted(); first += ahead) {
       const size_t count = std::min(ahead, seeds_.size() - first);
       parallel_bands(static_cast<int64_t>(count), 16, [&](int64_t begin, int64_t end, int worker) {
-        for (int64_t i = begin; i < end; ++i) find_patch(seeds_[first + i], &notes_[worker], &patches[i]);
+        for (int64_t i = begin; i < end && !abort_wanted(); ++i)
+          find_patch(seeds_[first + i], &notes_[worker], &patches[i]);
       });
+      if (operation_aborted()) return;
       std::vector<voxel_position> polyps;  // among these
       for (size_t i = 0; i < count; ++i) {
         const voxel_position& seed = seeds_[first + i];
@@ -270,8 +272,8 @@ int mod_command_tagsort_markcg_surfclass(cmdentry* row, cmd_context* context, ch
     const framed_mask surface(voxel_mask(block.classes, from | to));
     each_slice("SurfClassify", {block}, empty, [&](const slice_rows& slice, notes& mine) {
       for (const voxel_row& at : slice) {
-        if (abort_wanted()) return;
         seeds.each_in_row(at.y, at.z, [&](int x) {
+          if (abort_wanted()) return;
           const int pieces = count_exits(surface, {x, at.y, at.z}, at.grey[x], limits, &mine);
           at.classes[x] = class_of[std::min(pieces, 255)];
         });

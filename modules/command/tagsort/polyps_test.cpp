@@ -139,7 +139,7 @@ struct bumpy_volume : test_volume {
   bumpy_volume(double x, double y, double z, double radius)
       : test_volume(int(30 / x), int(30 / y), int(30 / z)) {
     const double edges[] = {x, y, z};
-    for (int i = 0; i < 3; ++i) {
+    for (size_t i = 0; i < 3; ++i) {
       v2w[4 * i] = scale[i] = edges[i];
       w2v[4 * i] = 1 / edges[i];
     }
