@@ -62,7 +62,13 @@ class RemoteViewer:
             self.receive()
 
     def receive(self):
-        """Takes what comes within a moment."""
+        """Takes what comes within a moment, and notices when the server hangs up."""
+        try:
+            self.receive_some()
+        except ConnectionError:  # also while it confirms what arrived before
+            self.ended = True
+
+    def receive_some(self):
         self.socket.settimeout(0.1)
         try:
             data = self.socket.recv(1 << 16)
