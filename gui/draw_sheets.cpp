@@ -227,13 +227,12 @@ class nurb_painter {
     for (int k = 0; k < count(fixed); ++k) {
       if (!(object_.visflags & (is_outer(fixed, k) ? NURB_OUTER_SHEETS : NURB_INNER_SHEETS))) continue;
       sheet surface = {count(across), count(down), {}, {}};
+      parameter_grid at = samples_;
+      at[fixed] = {samples_[fixed][k]};
+      const std::vector<nurb_frame> frames = nurb_get_frames(object_, at);
       for (int j = 0; j < surface.height; ++j) {
         for (int i = 0; i < surface.width; ++i) {
-          parameters at;
-          at[fixed] = samples_[fixed][k];
-          at[across] = samples_[across][i];
-          at[down] = samples_[down][j];
-          const nurb_frame here = nurb_get_point_derivatives(object_, at);
+          const nurb_frame& here = frames[static_cast<size_t>(j) * surface.width + i];
           surface.points.push_back(scene_.project(here.point));
           if (i + 1 == surface.width || j + 1 == surface.height) continue;
           surface.facing.push_back(
@@ -254,13 +253,12 @@ class nurb_painter {
     for (int j = 0; j < count(second); ++j) {
       for (int i = 0; i < count(first); ++i) {
         if (!(object_.visflags & wanted_at[is_outer(first, i) + is_outer(second, j)])) continue;
-        parameters at;
-        at[first] = samples_[first][i];
-        at[second] = samples_[second][j];
+        parameter_grid at = samples_;
+        at[first] = {samples_[first][i]};
+        at[second] = {samples_[second][j]};
         screen_point before;
-        for (const double t : samples_[running]) {
-          at[running] = t;
-          const screen_point next = scene_.project(nurb_get_point(object_, at));
+        for (const vector3& point : nurb_get_points(object_, at)) {
+          const screen_point next = scene_.project(point);
           render_3dline(scene_.over, before, next, with);
           before = next;
         }
@@ -290,7 +288,7 @@ class nurb_painter {
 
   const scene_canvas& scene_;
   const nurb& object_;
-  const std::vector<double> samples_[3];
+  const parameter_grid samples_;
   const pen plain_;
 };
 

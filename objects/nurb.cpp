@@ -1,11 +1,15 @@
 #include "objects/nurb.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <new>
 
+#include "core/big_memory.h"
 #include "core/global_state.h"
+#include "core/parallel.h"
 #include "volume/linked_list.h"
 
 nurb* nurbroot;
@@ -72,17 +76,19 @@ control_point operator*(double factor, const control_point& p) {
   return {factor * p.weighted, factor * p.weight};
 }
 
+using bases = std::array<const basis*, 3>;
+
 // The sum of all control points times the products that factor(u, v, w) makes of places in the three bases.
 template <class Factor>
-control_point sum_of(const nurb& object, const basis (&at)[3], Factor&& factor) {
+control_point sum_of(const nurb& object, const bases& at, Factor&& factor) {
   control_point sum = {{0, 0, 0}, 0};
-  for (size_t k = 0; k < at[2].values.size(); ++k) {
-    for (size_t j = 0; j < at[1].values.size(); ++j) {
-      for (size_t i = 0; i < at[0].values.size(); ++i) {
+  for (size_t k = 0; k < at[2]->values.size(); ++k) {
+    for (size_t j = 0; j < at[1]->values.size(); ++j) {
+      for (size_t i = 0; i < at[0]->values.size(); ++i) {
         const double part = factor(i, j, k);
         if (part == 0) continue;
-        const int index = object.index(at[0].first + static_cast<int>(i), at[1].first + static_cast<int>(j),
-                                       at[2].first + static_cast<int>(k));
+        const int index = object.index(at[0]->first + static_cast<int>(i), at[1]->first + static_cast<int>(j),
+                                       at[2]->first + static_cast<int>(k));
         sum = sum + part * object.cp[object.cpref[index]];
       }
     }
@@ -90,10 +96,53 @@ control_point sum_of(const nurb& object, const basis (&at)[3], Factor&& factor) 
   return sum;
 }
 
-control_point point_of(const nurb& object, const basis (&at)[3]) {
+control_point point_of(const nurb& object, const bases& at) {
   return sum_of(object, at, [&](size_t i, size_t j, size_t k) {
-    return at[0].values[i] * at[1].values[j] * at[2].values[k];
+    return at[0]->values[i] * at[1]->values[j] * at[2]->values[k];
   });
+}
+
+nurb_frame frame_of(const nurb& object, const bases& at) {
+  const control_point point = point_of(object, at);
+  nurb_frame result = {point.place(), {}};
+  for (int d = 0; d < 3; ++d) {
+    const control_point slope = sum_of(object, at, [&](size_t i, size_t j, size_t k) {
+      const size_t place[] = {i, j, k};
+      double part = 1;
+      for (int e = 0; e < 3; ++e) part *= (e == d ? at[e]->slopes : at[e]->values)[place[e]];
+      return part;
+    });
+    // The rule for quotients.
+    result.along[d] = point.weight != 0 ? 1 / point.weight * (slope.weighted - slope.weight * result.point)
+                                        : slope.weighted;
+  }
+  return result;
+}
+
+// What evaluate(object, bases) yields at one place.
+template <class Evaluate>
+auto evaluate_at(const nurb& object, const parameters& at, const Evaluate& evaluate) {
+  const basis here[] = {basis_at(object, 0, at[0]), basis_at(object, 1, at[1]), basis_at(object, 2, at[2])};
+  return evaluate(object, bases{&here[0], &here[1], &here[2]});
+}
+
+// And on a grid, whose bases are needed once for each dimension.
+template <class Value, class Evaluate>
+std::vector<Value> evaluate_grid(const nurb& object, const parameter_grid& at, const Evaluate& evaluate) {
+  std::vector<basis> along[3];
+  for (int d = 0; d < 3; ++d) {
+    for (const double t : at[d]) along[d].push_back(basis_at(object, d, t));
+  }
+  const size_t row = at[0].size(), rows = at[1].size(), count = row * rows * at[2].size();
+  if (!big_fits(count * sizeof(Value))) throw std::bad_alloc();
+  std::vector<Value> values(count);
+  parallel_bands(static_cast<int64_t>(count), 256, [&](int64_t first, int64_t last, int) {
+    for (size_t n = first; n < static_cast<size_t>(last); ++n) {
+      values[n] =
+          evaluate(object, bases{&along[0][n % row], &along[1][n / row % rows], &along[2][n / row / rows]});
+    }
+  });
+  return values;
 }
 
 // Evenly spaced, so that knot order - 1 is 0 and the last that counts is 1.
@@ -183,8 +232,7 @@ void nurb_setknotvec_normal(nurb* object, int dimension) {
 void nurb_setknotvec_periodic(nurb* object, int dimension) { make_even_knots(object, dimension); }
 
 control_point nurb_get_point_w(const nurb& object, const parameters& at) {
-  return point_of(object,
-                  {basis_at(object, 0, at[0]), basis_at(object, 1, at[1]), basis_at(object, 2, at[2])});
+  return evaluate_at(object, at, point_of);
 }
 
 vector3 nurb_get_point(const nurb& object, const parameters& at) {
@@ -192,21 +240,16 @@ vector3 nurb_get_point(const nurb& object, const parameters& at) {
 }
 
 nurb_frame nurb_get_point_derivatives(const nurb& object, const parameters& at) {
-  const basis bases[] = {basis_at(object, 0, at[0]), basis_at(object, 1, at[1]), basis_at(object, 2, at[2])};
-  const control_point point = point_of(object, bases);
-  nurb_frame result = {point.place(), {}};
-  for (int d = 0; d < 3; ++d) {
-    const control_point slope = sum_of(object, bases, [&](size_t i, size_t j, size_t k) {
-      const size_t place[] = {i, j, k};
-      double part = 1;
-      for (int e = 0; e < 3; ++e) part *= (e == d ? bases[e].slopes : bases[e].values)[place[e]];
-      return part;
-    });
-    // The rule for quotients.
-    result.along[d] = point.weight != 0 ? 1 / point.weight * (slope.weighted - slope.weight * result.point)
-                                        : slope.weighted;
-  }
-  return result;
+  return evaluate_at(object, at, frame_of);
+}
+
+std::vector<vector3> nurb_get_points(const nurb& object, const parameter_grid& at) {
+  return evaluate_grid<vector3>(
+      object, at, [](const nurb& from, const bases& here) { return point_of(from, here).place(); });
+}
+
+std::vector<nurb_frame> nurb_get_frames(const nurb& object, const parameter_grid& at) {
+  return evaluate_grid<nurb_frame>(object, at, frame_of);
 }
 
 int nurb_get_handle_point(const nurb& object, int index, vector3* result) {
@@ -235,6 +278,7 @@ vector3 nurb_estimate_center(const nurb& object) {
 std::vector<double> nurb_samples(const nurb& object, int dimension) {
   std::vector<double> samples;
   const int count = object.grid[dimension];
+  samples.reserve(std::max(count, 0));
   for (int i = 0; i < count; ++i) samples.push_back(i / (count - 0.9999999));
   return samples;
 }

@@ -79,6 +79,10 @@ struct nurb_frame {
   vector3 along[3];  // the derivatives by the three parameters
 };
 ZT_API nurb_frame nurb_get_point_derivatives(const nurb& object, const parameters& at);
+// The same for all combinations of the parameters; the first dimension runs fastest.
+using parameter_grid = std::array<std::vector<double>, 3>;
+std::vector<vector3> nurb_get_points(const nurb& object, const parameter_grid& at);
+std::vector<nurb_frame> nurb_get_frames(const nurb& object, const parameter_grid& at);
 // Where users take hold of a control point: on the object, beside the point. 1 for a wrong index.
 ZT_API int nurb_get_handle_point(const nurb& object, int index, vector3* result);
 ZT_API vector3 nurb_estimate_center(const nurb& object);

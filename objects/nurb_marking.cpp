@@ -5,30 +5,21 @@
 #include <vector>
 
 #include "core/parallel.h"
+#include "core/waitbar.h"
 #include "processing/solids.h"
 
 namespace {
 
 using grid_index = std::array<int, 3>;
 
-// What Evaluate(object, parameters) yields at each sample.
+// What evaluate(object, parameters) yields at each sample.
 template <class Sample>
 class sample_grid {
  public:
-  template <class Evaluate>
-  sample_grid(const nurb& object, const Evaluate& evaluate) {
-    std::vector<double> at[3];
-    for (int i = 0; i < 3; ++i) {
-      at[i] = nurb_samples(object, i);
-      size_[i] = static_cast<int>(at[i].size());
-    }
-    const size_t row = size_[0], slice = row * size_[1];
-    samples_.resize(slice * size_[2]);
-    parallel_bands(static_cast<int64_t>(samples_.size()), 64, [&](int64_t first, int64_t last, int) {
-      for (size_t n = first; n < static_cast<size_t>(last); ++n) {
-        samples_[n] = evaluate(object, {at[0][n % row], at[1][n / row % size_[1]], at[2][n / slice]});
-      }
-    });
+  sample_grid(const nurb& object, std::vector<Sample> (*evaluate)(const nurb&, const parameter_grid&)) {
+    const parameter_grid at = {nurb_samples(object, 0), nurb_samples(object, 1), nurb_samples(object, 2)};
+    for (int i = 0; i < 3; ++i) size_[i] = static_cast<int>(at[i].size());
+    samples_ = evaluate(object, at);
   }
 
   int size(int dimension) const { return size_[dimension]; }
@@ -52,6 +43,7 @@ template <class Body>
 void for_each_cell(const grid_index& counts, const Body& body) {
   if (counts[0] <= 0 || counts[1] <= 0 || counts[2] <= 0) return;
   parallel_bands(int64_t{counts[0]} * counts[1] * counts[2], 16, [&](int64_t first, int64_t last, int) {
+    if (abort_wanted()) return;
     for (int64_t n = first; n < last; ++n) {
       body(grid_index{static_cast<int>(n % counts[0]), static_cast<int>(n / counts[0] % counts[1]),
                       static_cast<int>(n / counts[0] / counts[1])});
@@ -70,7 +62,7 @@ std::optional<voxel_position> voxel_at(const vector3& point, const voxel_mask& s
 }  // namespace
 
 void nurb_mark_lines(const nurb& object, const affine_map& to_voxel, uint32_t lines, voxel_mask* marked) {
-  const sample_grid<vector3> points(object, nurb_get_point);
+  const sample_grid<vector3> points(object, nurb_get_points);
   for (int along = 0; along < 3; ++along) {
     grid_index counts = {points.size(0), points.size(1), points.size(2)};
     --counts[along];
@@ -87,7 +79,7 @@ void nurb_mark_lines(const nurb& object, const affine_map& to_voxel, uint32_t li
 
 void nurb_mark_surfaces(const nurb& object, const affine_map& to_voxel, uint32_t sheets, double from,
                         double to, voxel_mask* marked) {
-  const sample_grid<nurb_frame> frames(object, nurb_get_point_derivatives);
+  const sample_grid<nurb_frame> frames(object, nurb_get_frames);
   for (int across = 2; across >= 0; --across) {
     const int u = (across + 1) % 3, v = (across + 2) % 3;
     grid_index counts = {frames.size(0), frames.size(1), frames.size(2)};
@@ -110,7 +102,7 @@ void nurb_mark_surfaces(const nurb& object, const affine_map& to_voxel, uint32_t
 }
 
 void nurb_mark_volume(const nurb& object, const affine_map& to_voxel, voxel_mask* marked) {
-  const sample_grid<vector3> points(object, nurb_get_point);
+  const sample_grid<vector3> points(object, nurb_get_points);
   for_each_cell({points.size(0) - 1, points.size(1) - 1, points.size(2) - 1}, [&](const grid_index& at) {
     vector3 cell[8];
     for (int i = 0; i < 8; ++i) {

@@ -25,22 +25,28 @@ static constexpr double rounding = 1e-6;  // voxels
 void voxel_mark_3d_tetraeder(const affine_map& to_voxel, const vector3 (&corners)[4], voxel_mask* marked) {
   vector3 at[4];
   std::transform(corners, corners + 4, at, to_voxel);
+  const auto is_finite = [](const vector3& p) { return std::isfinite(p.x + p.y + p.z); };
+  if (!std::all_of(at, at + 4, is_finite)) return;
+  const auto range = [&](double vector3::*axis, int size) {
+    const auto [low, high] = std::minmax({at[0].*axis, at[1].*axis, at[2].*axis, at[3].*axis});
+    return std::pair(static_cast<int>(std::ceil(std::clamp(low - rounding, 0.0, size + 0.0))),
+                     static_cast<int>(std::floor(std::clamp(high + rounding, -1.0, size - 1.0))));
+  };
+  const auto [first_column, last_column] = range(&vector3::x, marked->width);
+  const auto [first_row, last_row] = range(&vector3::y, marked->height);
+  const auto [first_slice, last_slice] = range(&vector3::z, marked->depth);
+  // Many small ones lie between voxels.
+  if (first_column > last_column || first_row > last_row || first_slice > last_slice) return;
+
   convex_shape solid;
   for (int i = 0; i < 4; ++i) {
     const vector3 &opposite = at[i], &a = at[(i + 1) % 4], &b = at[(i + 2) % 4], &c = at[(i + 3) % 4];
     const vector3 normal = cross(b - a, c - a);
     const double height = dot(normal, opposite - a) / length(normal);
-    if (!(std::abs(height) > rounding) || !std::isfinite(height)) return;
+    if (!(std::abs(height) > rounding)) return;
     const vector3 inwards = std::copysign(1 / length(normal), height) * normal;
     solid.limit({inwards, dot(inwards, a)}, -rounding, std::abs(height) + rounding);
   }
-  const auto range = [&](double vector3::*axis, int size) {
-    const auto [low, high] = std::minmax({at[0].*axis, at[1].*axis, at[2].*axis, at[3].*axis});
-    return std::pair(static_cast<int>(std::clamp(low - rounding, 0.0, size + 0.0)),
-                     static_cast<int>(std::clamp(high + rounding, -1.0, size - 1.0)));
-  };
-  const auto [first_slice, last_slice] = range(&vector3::z, marked->depth);
-  const auto [first_row, last_row] = range(&vector3::y, marked->height);
   for (int z = first_slice; z <= last_slice; ++z) {
     for (int y = first_row; y <= last_row; ++y) {
       const auto [first, last] = solid.part_of_row(y, z, marked->width);

@@ -236,6 +236,7 @@ int nurb_mark(cmdentry* row, cmd_context* context, char* args) {
     if (sheets) nurb_mark_surfaces(*object, to_voxel, sheets, from, to, found);
     if (!lines && !sheets) nurb_mark_volume(*object, to_voxel, found);
     found->keep(members);
+    if (operation_aborted()) found->clear();
   });
 }
 
