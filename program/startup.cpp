@@ -316,6 +316,7 @@ void run_start_scripts(const start_options& options) {
 // What fails costs a frame, not the user's volumes.
 void run_main_loop() {
   view_resize_all();
+  window_all_redraw_widgets();  // views get their sizes before anybody gives them others
   while (global_state.quit == -1) {
     try {
       acceptInputAndRedraw();

@@ -6,6 +6,14 @@ from zemtal_server import DATA, Server, check, wait_until
 
 with Server(sys.argv[1]) as server:
     line = server.line()
+
+    # What the first command asks for stays.
+    session = line.reply("SESSION_SHOW").split()[1]
+    line.command("CECHO ${$root.view.Main.size.x = 500}")
+    cookie = {"Cookie": f"session{server.port:05d}={session}"}
+    _, _, picture = server.request("GET", "/View/PNG/1/ByPos/Main/0/0/0", headers=cookie)
+    check(int.from_bytes(picture[16:20], "big") == 500, "the first command does not choose the view's size")
+
     line.command("LOAD " + str(DATA / "letters.3d32"))
 
     def value(expression):
