@@ -31,7 +31,7 @@ struct spawn_options {
 ZT_API_CLASS bool spawn_process(const std::vector<std::string>& arguments, const spawn_options& options,
                                 child_process* child);
 // The wait status as waitpid gives it, -1 on failure. Closes what is still open of the child's pipes.
-int wait_process(child_process& child);
+ZT_API_CLASS int wait_process(child_process& child);
 // A child that nobody waits for: a thread collects it by its number. Its pipes stay the caller's.
 ZT_API_CLASS void forget_process(const child_process& child);
 

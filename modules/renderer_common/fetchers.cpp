@@ -65,7 +65,7 @@ bool program_chain::start(const std::vector<std::vector<std::string>>& commands,
         .pipe_out = true, .in = input, .err = nowhere, .independent = how_long == OUTLIVES_COMMAND};
     const bool started = spawn_process(command, options, &program);
     if (input != nowhere) close(input);
-    input = started ? program.out : -1;
+    input = std::exchange(program.out, -1);
     if (started) programs_.push_back(program);
   }
   if (nowhere >= 0) close(nowhere);
@@ -81,7 +81,7 @@ void program_chain::finish() {
     ended.swap(programs_);
   }
   if (output_) fclose(std::exchange(output_, nullptr));
-  for (const child_process& program : ended) forget_process(program);
+  for (child_process& program : ended) wait_process(program);
 }
 
 void program_chain::stop() {
