@@ -26,7 +26,7 @@ static double best_ms(Step step, double* cpu) {
   double best = 1e300;
   *cpu = 1e300;
   double spent = 0;
-  for (int run = 0; run < 10 && spent < 1000; ++run) {
+  for (int run = 0; run < 20 && spent < 2000; ++run) {
     const auto start = std::chrono::steady_clock::now();
     const clock_t before = clock();
     step();
@@ -177,6 +177,7 @@ int main(int argc, char** argv) {
   set_alpha([](int column) { return std::max(column - 100, 0) * 150; });
   measure("surface of grey values", "Grey", 0);
   measure("compositing of grey values, shaded", "Grey", 10);
+  measure("integrated compositing of grey values", "Grey", 11);
   where->zoom = 4;  // pixels a millimetre
   where->camgeometry = 4;
   where->viewflags = VIEW_CENTERED;
@@ -204,4 +205,5 @@ int main(int argc, char** argv) {
   measure("maximum between voxels", "Class", 6);
   set_alpha([](int column) { return column > 220 ? column * 8 : 0; });
   measure("compositing between voxels, shaded", "Class", 10);
+  measure("integrated compositing between voxels", "Class", 11);
 }

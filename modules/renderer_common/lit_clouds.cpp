@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <bit>
+#include <cstdlib>
 
 #include "modules/renderer_common/lit_kernel.h"
 
@@ -21,7 +23,8 @@ struct ray_lanes {
   alignas(64) lane_values left;   // of all_light
   alignas(64) lane_values best;   // the largest share yet
   alignas(64) lane_values r, g, b;
-  alignas(64) lane_values hit_x, hit_y, hit_z;
+  alignas(64) lane_values hit_x, hit_y, hit_z;  // the place that the pixel's depth belongs to
+  alignas(64) lane_values last;                 // column of the colour table, -1 before there is one
   vector3 light[lanes];
 };
 
@@ -31,7 +34,19 @@ struct cloud_scene {
   const uint16_t* columns;
   const leap_table& empty;
   const lit_clouds::look* looks;
+  const uint16_t* next_visible;
 };
+
+// In "IPIVR", where samples count that show nothing, too. No opacity that serves() lets through has this bit.
+constexpr uint32_t hidden_record = 1U << 31;
+
+// All colours between those of two samples of some rays.
+struct color_spans {
+  alignas(64) int32_t first_color[lanes], from[lanes], to[lanes];
+  alignas(64) uint32_t opacity[lanes];
+  alignas(64) uint32_t r[lanes], g[lanes], b[lanes], taken[lanes];  // what they add, and the light for it
+};
+void integrate(const clut_color* colors, const int32_t* left, uint32_t rays, color_spans* spans);
 
 }  // namespace clouds_between
 #endif
@@ -175,7 +190,19 @@ static void step(ray_lanes& rays) {
   }
 }
 
-template <int RecordBytes, int ValueBytes, int BetweenBytes, bool Between>
+// What a sample adds to a pixel, and the light that it takes.
+struct layer {
+  numbers r, g, b, taken;
+};
+
+// A bit for each.
+static HWY_INLINE uint32_t lanes_of(hn::Mask<decltype(tag)> mask) {
+  uint8_t bits[8] = {};  // as many as are written at least
+  hn::StoreMaskBits(tag, mask, bits);
+  return bits[0] | static_cast<uint32_t>(bits[1]) << 8;
+}
+
+template <int RecordBytes, int ValueBytes, int BetweenBytes, bool Between, bool Integrated>
 static void go(const cloud_scene& s, ray_lanes& rays) {
   constexpr int steps_between_looks = 4;
   const scene& what = s.shared.what;
@@ -184,6 +211,7 @@ static void go(const cloud_scene& s, ray_lanes& rays) {
   const field_reader<ValueBytes> values(s.fields.values, count);
   const field_reader<BetweenBytes> between(s.fields.between, count);
   const field_reader<2> columns({s.columns, 2, 0, 0xffff}, Between && BetweenBytes == 1 ? 256 : 65536);
+  const field_reader<2> next_visible({s.next_visible, 2, 0, 0xffff}, 256 * 512);
   const clut_color* const colors = s.shared.instance.clut;
   const ints row = hn::Set(tag, static_cast<int32_t>(what.row)),
              slice = hn::Set(tag, static_cast<int32_t>(what.slice));
@@ -203,49 +231,90 @@ static void go(const cloud_scene& s, ray_lanes& rays) {
       const numbers opacity = hn::BitCast(unsigned_tag, hn::GatherIndex(tag, looks + 1, look));
 
       const numbers value = Between ? interpolate(what, between, at) : values.at(voxel);
-      const ints color = hn::Add(first_color, hn::BitCast(tag, columns.at(hn::BitCast(tag, value))));
+      const ints column = hn::BitCast(tag, columns.at(hn::BitCast(tag, value)));
       const auto* const parts = reinterpret_cast<const int32_t*>(colors);
-      const ints part = hn::ShiftLeft<1>(color);
+      const ints part = hn::ShiftLeft<1>(hn::Add(first_color, column));
       const numbers red_green = hn::BitCast(unsigned_tag, hn::GatherIndex(tag, parts, part));
       const numbers blue_alpha = hn::BitCast(unsigned_tag, hn::GatherIndex(tag, parts + 1, part));
+      layer next = {hn::And(red_green, low), hn::ShiftRight<16>(red_green), hn::And(blue_alpha, low),
+                    hn::Zero(unsigned_tag)};
 
       const numbers alpha = hn::ShiftRight<16>(hn::Mul(hn::ShiftRight<16>(blue_alpha), opacity));
       const numbers left = hn::BitCast(unsigned_tag, hn::Load(tag, rays.left + i));
       const numbers share =
           hn::IfThenElseZero(hn::RebindMask(unsigned_tag, moving), hn::ShiftRight<16>(hn::Mul(left, alpha)));
       const auto shown = hn::Gt(share, hn::Zero(unsigned_tag));
-      if (hn::AllFalse(unsigned_tag, shown)) continue;
+      const numbers after = hn::ShiftRight<16>(hn::Mul(hn::Sub(hn::Set(unsigned_tag, 0x10000), alpha), left));
+      next.taken = hn::IfThenElseZero(shown, hn::Sub(left, after));
+      if constexpr (Integrated) {
+        const auto sampled = hn::And(moving, hn::Gt(hn::BitCast(tag, opacity), hn::Set(tag, -1)));
+        const ints last = hn::Load(tag, rays.last + i);
+        const ints from = hn::IfThenElse(hn::Lt(last, hn::Zero(tag)), column, last);
+        hn::BlendedStore(column, sampled, tag, rays.last + i);
+        hn::BlendedStore(at.x, sampled, tag, rays.hit_x + i);
+        hn::BlendedStore(at.y, sampled, tag, rays.hit_y + i);
+        hn::BlendedStore(at.z, sampled, tag, rays.hit_z + i);
+        // Mostly the same colour again, or none at all.
+        const ints first = hn::Add(hn::ShiftLeft<8>(look), hn::Min(from, column));
+        const ints visible = hn::BitCast(tag, next_visible.at(first));
+        const auto spans =
+            hn::And(hn::And(sampled, hn::Ne(from, column)), hn::Not(hn::Gt(visible, hn::Max(from, column))));
+        const auto same = hn::RebindMask(unsigned_tag, hn::And(sampled, hn::Eq(from, column)));
+        const auto weighted = [&](numbers channel) HWY_ATTR {
+          return hn::IfThenElseZero(same, hn::ShiftRight<15>(hn::Mul(channel, share)));
+        };
+        next = {weighted(next.r), weighted(next.g), weighted(next.b), hn::IfThenElseZero(same, next.taken)};
+        if (!hn::AllFalse(tag, spans)) {
+          color_spans several;
+          hn::Store(first_color, tag, several.first_color);
+          hn::Store(from, tag, several.from);
+          hn::Store(column, tag, several.to);
+          hn::Store(opacity, unsigned_tag, several.opacity);
+          integrate(colors, rays.left + i, lanes_of(spans), &several);
+          next.r = hn::Or(next.r, hn::Load(unsigned_tag, several.r));
+          next.g = hn::Or(next.g, hn::Load(unsigned_tag, several.g));
+          next.b = hn::Or(next.b, hn::Load(unsigned_tag, several.b));
+          next.taken = hn::Or(next.taken, hn::Load(unsigned_tag, several.taken));
+        }
+        if (hn::AllFalse(unsigned_tag, hn::Gt(next.taken, hn::Zero(unsigned_tag)))) continue;
+      } else {
+        if (hn::AllFalse(unsigned_tag, shown)) continue;
+        const ints best = hn::Load(tag, rays.best + i);
+        const auto better = hn::Gt(hn::BitCast(tag, share), best);
+        hn::Store(hn::Max(hn::BitCast(tag, share), best), tag, rays.best + i);
+        hn::BlendedStore(at.x, better, tag, rays.hit_x + i);
+        hn::BlendedStore(at.y, better, tag, rays.hit_y + i);
+        hn::BlendedStore(at.z, better, tag, rays.hit_z + i);
+      }
 
-      const ints best = hn::Load(tag, rays.best + i);
-      const auto better = hn::Gt(hn::BitCast(tag, share), best);
-      hn::Store(hn::Max(hn::BitCast(tag, share), best), tag, rays.best + i);
-      hn::BlendedStore(at.x, better, tag, rays.hit_x + i);
-      hn::BlendedStore(at.y, better, tag, rays.hit_y + i);
-      hn::BlendedStore(at.z, better, tag, rays.hit_z + i);
-
-      const numbers dark = darkness(s, between, at, rays, i, share);
+      const numbers weight = Integrated ? hn::Set(unsigned_tag, all_light) : share;
+      const numbers dark = darkness(s, between, at, rays, i, Integrated ? next.taken : share);
       const auto add = [&](int32_t* sum, numbers channel) HWY_ATTR {
         const numbers darker = hn::Sub(channel, hn::ShiftRight<9>(hn::Mul(channel, dark)));
-        const numbers more = hn::ShiftRight<15>(hn::Mul(darker, share));
+        const numbers more = hn::ShiftRight<15>(hn::Mul(darker, weight));
         hn::Store(hn::Add(hn::Load(tag, sum), hn::BitCast(tag, more)), tag, sum);
       };
-      add(rays.r + i, hn::And(red_green, low));
-      add(rays.g + i, hn::ShiftRight<16>(red_green));
-      add(rays.b + i, hn::And(blue_alpha, low));
-      const numbers after = hn::ShiftRight<16>(hn::Mul(hn::Sub(hn::Set(unsigned_tag, 0x10000), alpha), left));
-      hn::Store(hn::BitCast(tag, hn::IfThenElse(shown, after, left)), tag, rays.left + i);
+      add(rays.r + i, next.r);
+      add(rays.g + i, next.g);
+      add(rays.b + i, next.b);
+      hn::Store(hn::BitCast(tag, hn::Sub(left, next.taken)), tag, rays.left + i);
     }
     step(rays);
   }
 }
 
-static void trace(const cloud_scene& s, ray_lanes& rays) {
+template <bool Integrated>
+static void go(const cloud_scene& s, ray_lanes& rays) {
   const bool between = s.shared.instance.finestep != 0;
   if (s.fields.between.element_bytes == 2) {
-    between ? go<1, 2, 2, true>(s, rays) : go<1, 2, 2, false>(s, rays);
+    between ? go<1, 2, 2, true, Integrated>(s, rays) : go<1, 2, 2, false, Integrated>(s, rays);
   } else {
-    between ? go<2, 2, 1, true>(s, rays) : go<2, 2, 1, false>(s, rays);
+    between ? go<2, 2, 1, true, Integrated>(s, rays) : go<2, 2, 1, false, Integrated>(s, rays);
   }
+}
+
+static void trace(const cloud_scene& s, ray_lanes& rays) {
+  s.shared.mode == LIT_IPIVR ? go<true>(s, rays) : go<false>(s, rays);
 }
 
 }  // namespace clouds_between::HWY_NAMESPACE
@@ -254,12 +323,44 @@ HWY_AFTER_NAMESPACE();
 #if HWY_ONCE
 namespace clouds_between {
 HWY_EXPORT(trace);
+
+void integrate(const clut_color* colors, const int32_t* left, uint32_t rays, color_spans* spans) {
+  std::fill_n(spans->taken, lanes, 0);
+  std::fill_n(spans->r, lanes, 0);
+  std::fill_n(spans->g, lanes, 0);
+  std::fill_n(spans->b, lanes, 0);
+  for (; rays != 0; rays &= rays - 1) {
+    const int lane = std::countr_zero(rays), from = spans->from[lane], to = spans->to[lane];
+    const clut_color* const row = colors + spans->first_color[lane];
+    const uint32_t opacity = spans->opacity[lane];
+    const int direction = from <= to ? 1 : -1;
+    const double share_of_each = 1.0 / (std::abs(to - from) + 1);
+    uint32_t rest = left[lane], r = 0, g = 0, b = 0;
+    for (int i = from; i != to + direction; i += direction) {
+      const clut_color& color = row[i];
+      const uint32_t own_alpha = color.a * opacity >> 16;
+      if (own_alpha == 0) continue;
+      // No branch on what takes long to compute.
+      const uint32_t alpha = integrated_alpha(own_alpha, share_of_each);
+      const uint32_t share = alpha * rest >> 16, after = (0x10000 - alpha) * rest >> 16;
+      r += color.r * share >> 15;
+      g += color.g * share >> 15;
+      b += color.b * share >> 15;
+      rest = share != 0 ? after : rest;
+      if (rest <= no_light) break;
+    }
+    spans->r[lane] = r;
+    spans->g[lane] = g;
+    spans->b[lane] = b;
+    spans->taken[lane] = left[lane] - rest;
+  }
 }
+}  // namespace clouds_between
 
 bool lit_clouds::serves(const lit_scene& shared) {
   const scene& what = shared.what;
   constexpr int64_t most_voxels = INT32_MAX / 2;  // of two bytes
-  return shared.mode == LIT_VR && shared.reaches_all && !what.has_cuts() &&
+  return (shared.mode == LIT_VR || shared.mode == LIT_IPIVR) && shared.reaches_all && !what.has_cuts() &&
          int64_t{what.slice} * what.size[2] <= most_voxels &&
          std::ranges::all_of(what.size, [](int size) { return size > 1; }) &&
          std::ranges::all_of(shared.instance.classes,
@@ -269,9 +370,24 @@ bool lit_clouds::serves(const lit_scene& shared) {
 lit_clouds::lit_clouds(const lit_scene& shared, const cloud_fields& fields, const std::array<int, 256>& rows,
                        const uint16_t* columns, const leap_table& empty)
     : shared_(shared), fields_(fields), columns_(columns), empty_(empty), looks_{} {
+  const uint32_t hidden = shared.mode == LIT_IPIVR ? clouds_between::hidden_record : 0;
   for (int record = 0; record < 256; ++record) {
     const auto row = static_cast<uint32_t>(rows[record]);
-    looks_[record] = {row * 512, shared.what.is_hidden(record) ? 0 : shared.instance.classes[row].opacity};
+    looks_[record] = {row * 512,
+                      shared.what.is_hidden(record) ? hidden : shared.instance.classes[row].opacity};
+  }
+  if (shared.mode == LIT_IPIVR) find_next_visible();
+}
+
+void lit_clouds::find_next_visible() {
+  next_visible_.resize(256 * 512);
+  for (int record = 0; record < 256; ++record) {
+    const auto& [first_color, opacity] = looks_[record];
+    uint16_t next = 512;
+    for (int column = 511; column >= 0; --column) {
+      if (shared_.instance.clut[first_color + column].a * opacity >> 16 != 0) next = column;
+      next_visible_[record * 512 + column] = next;
+    }
   }
 }
 
@@ -287,16 +403,19 @@ void lit_clouds::trace(std::span<const ray> rays, rpix* pixels, rvox* hits) cons
     together.step_z[i] = each.step.z;
     together.steps[i] = shared_.what.steps_inside(each.position, each.step) + 1;
     together.left[i] = all_light;
+    together.last[i] = -1;
     together.light[i] = shared_.light_for(each);
   }
-  HWY_DYNAMIC_DISPATCH(clouds_between::trace)({shared_, fields_, columns_, empty_, looks_.data()}, together);
+  HWY_DYNAMIC_DISPATCH(clouds_between::trace)
+  ({shared_, fields_, columns_, empty_, looks_.data(), next_visible_.data()}, together);
+  const bool integrated = shared_.mode == LIT_IPIVR;
   for (size_t i = 0; i < rays.size(); ++i) {
-    if (together.best[i] == 0) continue;
+    if (integrated ? together.last[i] < 0 : together.best[i] == 0) continue;
     const rvox hit = {together.hit_x[i], together.hit_y[i], together.hit_z[i]};
     const auto channel = [](int32_t value) { return static_cast<uint16_t>(value); };
     pixels[rays[i].column] = {channel(together.r[i]), channel(together.g[i]), channel(together.b[i]),
                               shown_alpha(together.left[i]), shared_.depth_of(hit)};
-    hits[rays[i].column] = hit;
+    if (!integrated) hits[rays[i].column] = hit;
   }
 }
 #endif

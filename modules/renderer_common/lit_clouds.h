@@ -1,11 +1,12 @@
-// The mode "VR" of the lit kernel for rays that take each step together, where nothing needs a look at each
-// of them alone. Included by lit_kernel.h.
+// The modes "VR" and "IPIVR" of the lit kernel for rays that take each step together, where nothing needs a
+// look at each of them alone. Included by lit_kernel.h.
 #pragma once
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 struct lit_scene;
 
@@ -33,13 +34,17 @@ class lit_clouds {
 
   struct look {
     uint32_t first_color;  // of its row in the colour table
-    uint32_t opacity;
+    uint32_t opacity;      // or hidden_record
   };
 
  private:
+  void find_next_visible();
+
   const lit_scene& shared_;
   const cloud_fields fields_;
   const uint16_t* const columns_;
   const leap_table& empty_;
   std::array<look, 256> looks_;
+  // In "IPIVR", by class record and column of its row: the first column from there on that shows something.
+  std::vector<uint16_t> next_visible_;
 };

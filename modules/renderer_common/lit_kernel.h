@@ -113,6 +113,13 @@ inline uint16_t shown_alpha(int left) {
 constexpr int no_light = 0xff;        // with that little left a ray is done
 constexpr uint32_t faint_share = 32;  // of all_light: samples that are not worth a look at the light
 
+// In "IPIVR": how opaque one of several colours is that a ray takes in between two samples.
+inline uint16_t integrated_alpha(uint32_t alpha, double share_of_each) {
+  const double own = alpha / 65535.0, power2 = own * own, power4 = power2 * power2;
+  const double mixed = own * share_of_each + power4 * power4 * (1 - share_of_each);
+  return static_cast<uint16_t>(static_cast<uint32_t>(65535 * mixed));
+}
+
 #include "modules/renderer_common/lit_clouds.h"   // IWYU pragma: export
 #include "modules/renderer_common/lit_maximum.h"  // IWYU pragma: export
 

@@ -380,10 +380,7 @@ class lit_ray {
     uint16_t red = 0, green = 0, blue = 0;
     for (int i = last_column_; i != column + direction; i += direction) {
       const clut_color& color = what_.color(row_, i);
-      const double own = (color.a * opacity() >> 16) / 65535.0;
-      const double power2 = own * own, power4 = power2 * power2;
-      const double mixed = own * share_of_each + power4 * power4 * (1 - share_of_each);
-      const auto alpha = static_cast<uint16_t>(static_cast<uint32_t>(65535 * mixed));
+      const uint16_t alpha = integrated_alpha(color.a * opacity() >> 16, share_of_each);
       const uint32_t share = alpha * left_ >> 16;
       if (share == 0) continue;
       red = static_cast<uint16_t>(red + (color.r * share >> 15));
