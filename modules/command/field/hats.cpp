@@ -4,9 +4,11 @@
 // it. The element is a top when nothing in its hat, nor beside it, is higher, and all of the hat lies within
 // the radius. Elements of equal value in one hat share it, so that it is searched once for all of them.
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <iterator>
+#include <memory>
 #include <vector>
 
 #include "commands/object_references.h"
@@ -21,21 +23,30 @@ namespace {
 
 constexpr double similar = 0.001;  // values that differ by less count as equal
 
-// A bit for each element. Lines along the first dimension are whole words.
+// A bit for each element. Lines along the first dimension are whole words. Workers may share them.
 class line_bits {
  public:
   line_bits(size_t lines, int length) : words(length / 64 + 1), bits_(lines * words) {}
 
-  bool has(size_t line, int x) const { return bits_[line * words + x / 64] >> x % 64 & 1; }
-  void set(size_t line, int x) { word(line, x) |= uint64_t{1} << x % 64; }
-  void clear(size_t line, int x) { word(line, x) &= ~(uint64_t{1} << x % 64); }
-  uint64_t& word(size_t line, int x) { return bits_[line * words + x / 64]; }
-  uint64_t& operator[](size_t i) { return bits_[i]; }
+  uint64_t word(size_t line, int x) const { return shared(line, x).load(std::memory_order_relaxed); }
+  bool has(size_t line, int x) const { return word(line, x) >> x % 64 & 1; }
+  // These tell whether the bit was set before.
+  bool set(size_t line, int x) {
+    const uint64_t bit = uint64_t{1} << x % 64;
+    return shared(line, x).fetch_or(bit, std::memory_order_relaxed) & bit;
+  }
+  bool clear(size_t line, int x) {
+    const uint64_t bit = uint64_t{1} << x % 64;
+    return shared(line, x).fetch_and(~bit, std::memory_order_relaxed) & bit;
+  }
 
   const size_t words;  // of a line
 
  private:
-  std::vector<uint64_t> bits_;
+  std::atomic_ref<uint64_t> shared(size_t line, int x) const {
+    return std::atomic_ref(bits_[line * words + x / 64]);
+  }
+  mutable std::vector<uint64_t> bits_;
 };
 
 struct found_top {
@@ -61,8 +72,8 @@ class hat_search {
         sign_(height > 0 ? 1 : -1),
         height_(std::abs(height)),
         most_(most),
-        candidates_(lines_, length_),
-        hat_(lines_, length_) {
+        possible_(lines_, length_),
+        tops_(lines_, length_) {
     size_t step = 1;
     for (int k = 1; k < field.dimensions; ++k) {
       line_step_[k] = static_cast<ptrdiff_t>(step);
@@ -76,27 +87,24 @@ class hat_search {
     parallel_slabs(static_cast<int64_t>(lines_), [this](int64_t first, int64_t last, int worker) {
       std::vector<double> highest(length_ + 2);
       for (int64_t line = first; line < last && !operation_aborted(); ++line) {
-        mark_candidates(line, highest.data() + 1);
+        mark_possible(line, highest.data() + 1);
         waitbarUpdate(worker, 1, 0);
       }
     });
-    for (size_t line = 0; line < lines_ && !operation_aborted(); ++line) {
-      const T* const row = values(line);
-      for (int x = 0; x < length_; ++x) {
-        if (!candidates_.word(line, x)) {
-          x |= 63;
-        } else if (candidates_.has(line, x)) {
-          if (x > 0 && value(row[x]) == value(row[x - 1]) && !candidates_.has(line, x - 1)) {
-            candidates_.clear(line, x);  // it shares the fate of its neighbour, which was no top
-          } else {
-            judge(line, x);
-          }
-        }
+    std::vector<std::unique_ptr<hat>> hats(max_workers);
+    parallel_bands(static_cast<int64_t>(lines_), 64, [&](int64_t first, int64_t last, int worker) {
+      if (!hats[worker]) hats[worker] = std::make_unique<hat>(lines_ * possible_.words);
+      for (int64_t line = first; line < last && !operation_aborted(); ++line) {
+        judge_line(line, hats[worker].get());
+        waitbarUpdate(worker, 1, 0);
       }
-      waitbarUpdate(0, 1, 0);
+    });
+    std::vector<found_top> found;
+    for (const auto& each : hats) {
+      if (each) found.insert(found.end(), each->found.begin(), each->found.end());
     }
-    keep_best();
-    return std::move(found_);
+    keep_best(&found);
+    return found;
   }
 
  private:
@@ -107,6 +115,18 @@ class hat_search {
   struct line_step {
     ef_vector by;
     ptrdiff_t lines;
+  };
+
+  // What a worker knows of the hat that it searches, and the tops that it found.
+  struct hat {
+    explicit hat(size_t words) : bits(words) {}
+
+    std::vector<uint64_t> bits;   // as in line_bits
+    std::vector<size_t> touched;  // words of them
+    std::vector<place> layer, next;
+    ef_vector low = ef_vector_null, high = ef_vector_null;  // the box around it
+    std::vector<ef_vector> ends;
+    std::vector<found_top> found;
   };
 
   void add_steps(const ef_vector& by, int dimension) {
@@ -157,7 +177,7 @@ class hat_search {
   }
 
   // Elements that no neighbour exceeds.
-  void mark_candidates(size_t line, double* highest) {
+  void mark_possible(size_t line, double* highest) {
     std::fill_n(highest - 1, length_ + 2, -HUGE_VAL);
     each_line_around({line, position(line, 0)}, [&](size_t other, const ef_vector&) {
       const T* const row = values(other);
@@ -169,32 +189,36 @@ class hat_search {
     const T* const row = values(line);
     for (int x = 0; x < length_; ++x) {
       if (value(row[x]) + similar >= std::max({highest[x - 1], highest[x], highest[x + 1]})) {
-        candidates_.set(line, x);
+        possible_.set(line, x);
       }
     }
   }
 
-  void reach(size_t line, const ef_vector& from, const ef_vector& by, int x) {
-    uint64_t& word = hat_.word(line, x);
-    if (!word) touched_.push_back(&word - &hat_[0]);
-    word |= uint64_t{1} << x % 64;
+  bool has(const hat& mine, size_t line, int x) const {
+    return mine.bits[line * possible_.words + x / 64] >> x % 64 & 1;
+  }
+
+  void reach(hat* mine, size_t line, const ef_vector& from, const ef_vector& by, int x) {
+    const size_t i = line * possible_.words + x / 64;
+    if (!mine->bits[i]) mine->touched.push_back(i);
+    mine->bits[i] |= uint64_t{1} << x % 64;
     place to = {line, from};
     for (int k = 1; k < field_.dimensions; ++k) to.at[k] += by[k];
     to.at[0] = x;
-    next_.push_back(to);
+    mine->next.push_back(to);
   }
 
   // Searches the hat. False as soon as it is known that it has no top of this value.
-  bool find_hat(size_t line, int x, double top) {
-    next_.clear();
+  bool find_hat(hat* mine, size_t line, int x, double top) {
+    mine->next.clear();
     const ef_vector start = position(line, x);
-    reach(line, start, ef_vector_null, x);
+    reach(mine, line, start, ef_vector_null, x);
     ef_vector low = start, high = start;
-    while (!next_.empty()) {
-      layer_.swap(next_);
-      next_.clear();
+    while (!mine->next.empty()) {
+      mine->layer.swap(mine->next);
+      mine->next.clear();
       if (abort_wanted()) return false;
-      for (const place& from : layer_) {
+      for (const place& from : mine->layer) {
         for (int k = 0; k < field_.dimensions; ++k) {
           low[k] = std::min(low[k], from.at[k]);
           high[k] = std::max(high[k], from.at[k]);
@@ -207,33 +231,35 @@ class hat_search {
           for (int to = std::max(from.at[0] - 1, 0); to <= std::min(from.at[0] + 1, length_ - 1); ++to) {
             const double here = value(row[to]);
             // One of the same value that is no candidate any more was found to be no top.
-            possible &= !(here > top + similar) && !(here == top && !candidates_.has(other, to));
-            if ((top - here <= height_ || here == top) && !hat_.has(other, to)) reach(other, from.at, by, to);
+            possible &= !(here > top + similar) && !(here == top && !possible_.has(other, to));
+            if ((top - here <= height_ || here == top) && !has(*mine, other, to))
+              reach(mine, other, from.at, by, to);
           }
         });
         if (!possible) return false;
       }
     }
-    low_ = low;
-    high_ = high;
+    mine->low = low;
+    mine->high = high;
     return true;
   }
 
   // Calls body(line, x) for the elements of the hat.
   template <class Body>
-  void each_of_hat(const Body& body) {
-    for (const size_t i : touched_) {
-      const int x = static_cast<int>(i % hat_.words) * 64;
-      for (uint64_t left = hat_[i]; left; left &= left - 1) body(i / hat_.words, x + std::countr_zero(left));
+  void each_of_hat(const hat& mine, const Body& body) const {
+    for (const size_t i : mine.touched) {
+      const int x = static_cast<int>(i % possible_.words) * 64;
+      for (uint64_t left = mine.bits[i]; left; left &= left - 1)
+        body(i / possible_.words, x + std::countr_zero(left));
     }
   }
 
   // What lies between two others along an axis is never the farthest.
-  bool may_be_farthest(size_t line, const ef_vector& at) const {
+  bool may_be_farthest(const hat& mine, size_t line, const ef_vector& at) const {
     const auto between = [&](int k, int size) {
       if (at[k] == 0 || at[k] == size - 1) return false;
-      if (k == 0) return hat_.has(line, at[0] - 1) && hat_.has(line, at[0] + 1);
-      return hat_.has(line - line_step_[k], at[0]) && hat_.has(line + line_step_[k], at[0]);
+      if (k == 0) return has(mine, line, at[0] - 1) && has(mine, line, at[0] + 1);
+      return has(mine, line - line_step_[k], at[0]) && has(mine, line + line_step_[k], at[0]);
     };
     for (int k = 0; k < field_.dimensions; ++k) {
       if (between(k, field_.size[k])) return false;
@@ -247,43 +273,60 @@ class hat_search {
     return sum;
   }
 
-  bool reaches_all(const ef_vector& at) const {
+  bool reaches_all(const hat& mine, const ef_vector& at) const {
     const int64_t limit = int64_t{radius_} * radius_;
     ef_vector corner = at;  // the farthest of the box around the hat
     for (int k = 0; k < field_.dimensions; ++k) {
-      corner[k] = at[k] - low_[k] > high_[k] - at[k] ? low_[k] : high_[k];
+      corner[k] = at[k] - mine.low[k] > mine.high[k] - at[k] ? mine.low[k] : mine.high[k];
     }
-    return squared_distance(at, corner) < limit || std::ranges::all_of(ends_, [&](const ef_vector& end) {
+    return squared_distance(at, corner) < limit || std::ranges::all_of(mine.ends, [&](const ef_vector& end) {
              return squared_distance(at, end) < limit;
            });
   }
 
-  // Decides about an element, and about all of the same value in its hat.
-  void judge(size_t line, int x) {
-    const double top = value(values(line)[x]);
-    const bool complete = find_hat(line, x, top);
-    ends_.clear();
-    if (complete) {
-      each_of_hat([&](size_t other, int at) {
-        const ef_vector end = position(other, at);
-        if (may_be_farthest(other, end)) ends_.push_back(end);
-      });
-    }
-    each_of_hat([&](size_t other, int at) {
-      if (value(values(other)[at]) != top) return;
-      candidates_.clear(other, at);
-      if (complete && !operation_aborted() && reaches_all(position(other, at))) {
-        found_.push_back({top, other, at});
+  void judge_line(size_t line, hat* mine) {
+    const T* const row = values(line);
+    for (int x = 0; x < length_; ++x) {
+      if (!possible_.word(line, x)) {
+        x |= 63;
+      } else if (possible_.has(line, x) && !tops_.has(line, x)) {
+        if (x > 0 && value(row[x]) == value(row[x - 1]) && !possible_.has(line, x - 1)) {
+          possible_.clear(line, x);  // it shares the hat of its neighbour, which has no top
+        } else {
+          judge(line, x, mine);
+        }
       }
-    });
-    for (const size_t i : touched_) hat_[i] = 0;
-    touched_.clear();
-    if (found_.size() > 2 * most_ + 1000000) keep_best();
+    }
   }
 
-  void keep_best() {
-    std::sort(found_.begin(), found_.end());
-    if (found_.size() > most_) found_.resize(most_);
+  // Decides about an element, and about all of the same value in its hat. Another worker may do so at the
+  // same time, and comes to the same result.
+  void judge(size_t line, int x, hat* mine) {
+    const double top = value(values(line)[x]);
+    const bool complete = find_hat(mine, line, x, top);
+    mine->ends.clear();
+    if (complete) {
+      each_of_hat(*mine, [&](size_t other, int at) {
+        const ef_vector end = position(other, at);
+        if (may_be_farthest(*mine, other, end)) mine->ends.push_back(end);
+      });
+    }
+    each_of_hat(*mine, [&](size_t other, int at) {
+      if (value(values(other)[at]) != top) return;
+      if (!complete) {
+        possible_.clear(other, at);
+      } else if (!tops_.set(other, at) && reaches_all(*mine, position(other, at))) {
+        mine->found.push_back({top, other, at});
+      }
+    });
+    for (const size_t i : mine->touched) mine->bits[i] = 0;
+    mine->touched.clear();
+    if (mine->found.size() > 2 * most_ + 1000000) keep_best(&mine->found);
+  }
+
+  void keep_best(std::vector<found_top>* found) const {
+    std::sort(found->begin(), found->end());
+    if (found->size() > most_) found->resize(most_);
   }
 
   const extrafield& field_;
@@ -294,12 +337,8 @@ class hat_search {
   const size_t most_;
   ptrdiff_t line_step_[8] = {};
   std::vector<line_step> steps_;
-  line_bits candidates_, hat_;
-  std::vector<size_t> touched_;  // words of the hat
-  std::vector<place> layer_, next_;
-  ef_vector low_ = ef_vector_null, high_ = ef_vector_null;
-  std::vector<ef_vector> ends_;
-  std::vector<found_top> found_;
+  line_bits possible_;  // what is not known to be lower than something in its hat, or too wide
+  line_bits tops_;      // what was judged with a hat that may have tops
 };
 
 }  // namespace

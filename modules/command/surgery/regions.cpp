@@ -13,6 +13,7 @@
 #include "language/results.h"
 #include "language/vars.h"
 #include "modules/command/surgery/surgery.h"
+#include "processing/mask_fill.h"
 #include "processing/voxel_areas.h"
 #include "processing/voxel_fill.h"
 #include "volume/placement.h"
@@ -45,28 +46,19 @@ class seeded_region {
   // The first voxel that a fill from the seed would come to among those for which wanted() holds.
   template <class Wanted>
   voxel_position first_reached(const Wanted& wanted) const {
-    if (wanted(seed_)) return seed_;
-    voxel_mask reached(area_->width, area_->height, area_->depth);
-    reached.clear();
-    mark(reached, seed_);
-    voxel_fill fill(area_->width, area_->height, area_->depth);
-    fill.start(seed_);
-    voxel_position found = seed_;
-    bool searches = true;
-    while (searches && fill.spread([&](size_t, size_t to) {
-      const size_t row = to / area_->width;
-      const voxel_position at = {static_cast<int>(to % area_->width), static_cast<int>(row % area_->height),
-                                 static_cast<int>(row / area_->height)};
-      if (!searches || !area_->has(at.x, at.y, at.z) || reached.has(at.x, at.y, at.z)) return false;
-      mark(reached, at);
-      if (wanted(at)) {
-        found = at;
-        searches = false;
-      }
-      return true;
-    })) {
-    }
-    return found;
+    // In which layer it lies is found 64 voxels at a time.
+    mask_fill layers(*area_);
+    layers.start(seed_);
+    int steps = 0;
+    std::vector<voxel_position> found;
+    const auto look = [&] {
+      layers.each_of_layer([&](const voxel_position& at) {
+        if (wanted(at)) found.push_back(at);
+      });
+      return !found.empty();
+    };
+    while (!look() && !abort_wanted() && layers.spread() > 0) ++steps;
+    return found.size() == 1 ? found.front() : found.empty() ? seed_ : first_of_layer(found, steps);
   }
 
  private:
@@ -76,6 +68,35 @@ class seeded_region {
     need_source(call, seed, from);
     return call->map_classes(from, to, "No valid in/output classes.", call->disjoint);
   }
+  // The one among some voxels of a layer that the fill comes to first. Only what lies near enough to them to
+  // be on the way matters.
+  voxel_position first_of_layer(const std::vector<voxel_position>& some, int steps) const {
+    voxel_position low = some.front(), high = low;
+    for (const voxel_position& at : some) {
+      low = {std::min(low.x, at.x), std::min(low.y, at.y), std::min(low.z, at.z)};
+      high = {std::max(high.x, at.x), std::max(high.y, at.y), std::max(high.z, at.z)};
+    }
+    voxel_mask reached(area_->width, area_->height, area_->depth);
+    reached.clear();
+    mark(reached, seed_);
+    voxel_fill fill(area_->width, area_->height, area_->depth);
+    fill.start(seed_);
+    std::optional<voxel_position> first;
+    while (steps-- > 0 && fill.spread([&](size_t, size_t to) {
+      const size_t row = to / area_->width;
+      const voxel_position at = {static_cast<int>(to % area_->width), static_cast<int>(row % area_->height),
+                                 static_cast<int>(row / area_->height)};
+      const int left =
+          std::max({low.x - at.x, at.x - high.x, low.y - at.y, at.y - high.y, low.z - at.z, at.z - high.z});
+      if (left > steps || !area_->has(at.x, at.y, at.z) || reached.has(at.x, at.y, at.z)) return false;
+      mark(reached, at);
+      if (steps == 0 && !first && std::ranges::find(some, at) != some.end()) first = at;
+      return true;
+    })) {
+    }
+    return first.value_or(some.front());
+  }
+
   static void mark(const voxel_mask& mask, const voxel_position& at) {
     mask.row(at.y, at.z)[at.x / 64] |= uint64_t{1} << at.x % 64;
   }
