@@ -7,6 +7,7 @@
 
 #include "core/waitbar.h"
 #include "gui/widgets/control.h"
+#include "gui/widgets/view_widgets.h"
 #include "images/colorframe.h"
 
 namespace {
@@ -81,6 +82,7 @@ class waitbar_widget : public ggi_widget {
 
   void paint(widget_canvas& to) override {
     const shown_progress shown(tag_);
+    if (!shown.running && view_behind(this)) return;
     const widget_area all = inside();
     to.fill(area(), PAL_EMPTY);
     if (shown.running && shown.now.total > 0) {
@@ -104,7 +106,7 @@ class waitbar_widget : public ggi_widget {
     to.text(all.x + 4, all.y + (all.height - letters->glyphs.height) / 2, shown.title,
             readable_on(to.color(PAL_EMPTY)), letters);
   }
-  bool opaque() const override { return true; }
+  bool opaque() const override { return !view_behind(this); }
   bool shows_progress() const override { return true; }
 
  private:

@@ -1,7 +1,10 @@
 #include <string>
 #include <vector>
 
+#include "core/lock.h"
+#include "core/waitbar.h"
 #include "gui/widgets/control.h"
+#include "gui/widgets/meters.h"
 #include "gui/widgets/stock.h"
 #include "gui/widgets/view_widgets.h"
 #include "gui/widgets/widget_testing.h"
@@ -142,4 +145,19 @@ TEST_CASE("the user works in a view") {
   command_unregister_all(&shown.where.bindings.event);
   mouse_unregister_all(&shown.where.bindings.mouse);
   keys_unregister_all(&shown.where.bindings.key);
+}
+
+TEST_CASE("a wait bar over a view is seen while there is progress") {
+  const command_guard lock(command_lock());
+  shown_view shown;
+  ggi_widget* const bar = ggiWidgetCreateWaitbarWidget("mine", 100, 10);
+  CHECK(ggiWidgetLinkChild(shown.widget, -1, bar) == 0);
+  shown.frame();
+  const int x = bar->area().x + 1, y = bar->area().y + 1;
+  CHECK(shown.window.pixel(x, y) == 0x102030);
+  waitbarSetExtended("mine", 500, 0, 0, 1000);
+  waitbarTextUpdate("mine", "Copying");
+  CHECK(shown.window.pixel(x, y) != 0x102030);
+  waitbarExitTagged("mine");
+  CHECK(shown.window.pixel(x, y) == 0x102030);
 }
