@@ -8,15 +8,9 @@
 #include <span>
 #include <vector>
 
-struct lit_scene;
+#include "modules/renderer_common/number_field.h"
 
-// Elements of a field as numbers: (element >> shift) & mask.
-struct number_field {
-  const void* data = nullptr;
-  int element_bytes = 1;  // or 2
-  int shift = 0;
-  uint32_t mask = 0xffff;
-};
+struct lit_scene;
 
 // Where a policy's numbers come from.
 struct cloud_fields {

@@ -7,6 +7,7 @@
 //     int record(ptrdiff_t voxel) const;            // of the class records
 //     uint32_t value(ptrdiff_t voxel) const;        // grey
 //     uint32_t value_at(const rvox& place) const;   // the same between voxels
+//     number_field values() const;                  // where they come from
 //   };
 //
 // A row of pixels is cut to the volume before anything is read, so that no pixel asks where it lies.
@@ -21,6 +22,7 @@
 
 #include "modules/renderer_common/camera.h"
 #include "modules/renderer_common/frame.h"
+#include "modules/renderer_common/number_field.h"
 #include "modules/renderer_common/samplers.h"
 #include "volume/placement.h"
 
@@ -161,6 +163,37 @@ class slice_kernel {
     for (int x = first; x < span.end; x += step) body(x, line.at(x));
   }
 
+  // Calls body(x, grey) for the same pixels.
+  template <class Body>
+  void each_value(const source& from, const pixel_line& line, const pixel_span& span, int offset, int step,
+                  Body&& body) const {
+    const Voxels& voxels = from.voxels;
+    if (instance_.finestep == 0) {
+      return each_pixel(line, span, offset, step, [&](int x, const rvox& at) {
+        body(x, static_cast<uint16_t>(voxels.value(what_.element(at))));
+      });
+    }
+    if (!many_places_) {
+      return each_pixel(line, span, offset, step,
+                        [&](int x, const rvox& at) { body(x, static_cast<uint16_t>(voxels.value_at(at))); });
+    }
+    constexpr int together = 256;
+    rvox places[together];
+    uint16_t greys[together];
+    int count = 0, next = 0;
+    const auto pass_on = [&] {
+      find_between(what_, voxels.values(), {places, static_cast<size_t>(count)}, greys);
+      for (int i = 0; i < count; ++i, next += step) body(next, greys[i]);
+      count = 0;
+    };
+    each_pixel(line, span, offset, step, [&](int x, const rvox& at) {
+      if (count == 0) next = x;
+      places[count++] = at;
+      if (count == together) pass_on();
+    });
+    pass_on();
+  }
+
   void draw_part(const source& from, const pixel_line& line, const slice_layout::tile& part, int step,
                  rpix* pixels, rvox* hits) const {
     const pixel_span span = shown_.pixels_inside(line, part.width);
@@ -191,24 +224,18 @@ class slice_kernel {
 
   void find_greys(const source& from, const pixel_line& line, const pixel_span& span, int offset, int step,
                   uint16_t* greys) const {
-    const Voxels& voxels = from.voxels;
-    const bool between = instance_.finestep != 0;
-    const auto value = [&](const rvox& at) {
-      return static_cast<uint16_t>(between ? voxels.value_at(at) : voxels.value(what_.element(at)));
-    };
     // Calls body(x, value) for the pixels whose place lies in the volume when all go on by some world units.
     const auto each_deeper = [&](double units, auto&& body) {
       const pixel_line moved_line = {line.start + units * layout_.deeper(), line.step};
       const pixel_span inside = whole_.pixels_inside(moved_line, span.end);
-      each_pixel(moved_line, {std::max(span.first, inside.first), inside.end}, offset, step,
-                 [&](int x, const rvox& at) { body(x, value(at)); });
+      each_value(from, moved_line, {std::max(span.first, inside.first), inside.end}, offset, step, body);
     };
     const auto slab = [&](auto&& body) {
       for (int k = 1; k <= thickness_ + 1; ++k) each_deeper(k - thickness_ / 2.0, body);
     };
     switch (mode_) {
       case SLICE_GREY:
-        return each_pixel(line, span, offset, step, [&](int x, const rvox& at) { greys[x] = value(at); });
+        return each_value(from, line, span, offset, step, [greys](int x, uint16_t grey) { greys[x] = grey; });
       case SLICE_MIP:
         return slab([greys](int x, uint16_t grey) { greys[x] = std::max(greys[x], grey); });
       case SLICE_MIIP:
@@ -216,7 +243,7 @@ class slice_kernel {
         return slab([greys](int x, uint16_t grey) { greys[x] = std::min(greys[x], grey); });
       case SLICE_CVP:
         each_pixel(line, span, offset, step, [&](int x, const rvox& at) {
-          greys[x] = static_cast<uint16_t>(voxels.value(what_.element(at)));
+          greys[x] = static_cast<uint16_t>(from.voxels.value(what_.element(at)));
         });
         return climb(each_deeper, span.end, greys);
       default:
@@ -265,6 +292,7 @@ class slice_kernel {
   const scene& what_;
   const renderer& instance_;
   const int mode_, tolerance_, thickness_;
+  const bool many_places_ = serves_many_places(what_);
   const std::array<slice_look, 256> looks_;
   const voxel_box whole_, shown_, bright_;  // the volume; of it what is drawn, and what is not dimmed
   std::deque<source> all_;

@@ -52,6 +52,7 @@ struct tagged_slices : tagged_voxels {
   uint32_t value_at(const rvox& place) const {
     return interpolated(what_, what_.norm, place, [](uint16_t norm) { return norm & 0xfff; });
   }
+  number_field values() const { return {what_.norm, 2, 0, 0xfff}; }
 
  private:
   const scene& what_;

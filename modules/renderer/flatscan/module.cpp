@@ -49,6 +49,7 @@ struct grey_slices : grey_voxels {
 
   using grey_voxels::grey_voxels;
   int record(ptrdiff_t voxel) const { return what_.classes ? what_.classes[voxel] : 0; }
+  number_field values() const { return {what_.norm, 2, 0, 0xffff}; }
 };
 
 using lit = lit_renderer<grey_voxels>;
