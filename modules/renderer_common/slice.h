@@ -198,8 +198,7 @@ class slice_kernel {
                  rpix* pixels, rvox* hits) const {
     const pixel_span span = shown_.pixels_inside(line, part.width);
     if (span.first >= span.end) return;
-    thread_local std::vector<uint16_t> greys;
-    greys.assign(part.width, 0);
+    std::vector<uint16_t> greys(part.width);
     find_greys(from, line, span, part.left, step, greys.data());
     const pixel_span bright = bright_.pixels_inside(line, part.width);
     const bool cuts = what_.has_cuts();
