@@ -173,6 +173,7 @@ TEST_CASE("scripts write settings within their limits, and views are drawn again
       {view + "zoom", NAN, false, false},        {view + "aspect.x", 0, false, false},
       {view + "cam.pos.z", 12, true, true},      {view + "turn.point.x", 3, true, false},
       {view + "mosaic.x", 0, false, false},      {view + "size.x", -5, false, false},
+      {view + "mosaic.x", 4, true, true},        {view + "mosaic.dy", 1, true, true},
       {view + "size.y", 300, true, true},        {view + "scalemeup", 0, false, false},
       {view + "fastrender.x", -1, false, false}, {view + "colorize", 256, false, false},
       {view + "stereo.mode", 9, false, false},   {layer + "combinemode", 9, false, false},
