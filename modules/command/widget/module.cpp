@@ -11,6 +11,7 @@
 #include "commands/object_references.h"
 #include "core/paths.h"
 #include "gui/event_loop.h"
+#include "gui/widgets/control.h"
 #include "gui/widgets/frames.h"
 #include "gui/widgets/meters.h"
 #include "gui/widgets/overlays.h"
@@ -372,6 +373,39 @@ int widget_del(cmdentry* row, cmd_context* context, char* args) {
   return call.ok();
 }
 
+// What stands over a view changes its pictures: the normal one, that under the pointer, the disabled one.
+int widget_picture(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name tint/stamp/underlay mask color/file)");
+  const std::string name = call.word(longest_name, "name");
+  ggi_widget* const widget = call.answered() ? nullptr : find_widget(name.c_str());
+  if (!call.answered() && !widget) call.invalid("name");
+  const std::string change = call.word(longest_name, "tint/stamp/underlay");
+  const bool tints = change == "tint", stamps = change == "stamp";
+  if (!call.answered() && !tints && !stamps && change != "underlay") call.invalid("tint/stamp/underlay");
+  const int mask = call.int_in(1, 7, "mask=1..7");
+  bool taken = false;
+  if (tints) {
+    ggi_color color = white;
+    call.read("color", parse_getcolor, &color);
+    color.a = 0xffff;
+    if (call.answered()) return 0;
+    constexpr ggi_color nothing;
+    control_tint request = {mask, &nothing, &color};
+    taken = ggiWidgetSendControl(widget, CONTROL_SELF, "X-OverlayImageTint", &request) != 0;
+  } else {
+    const std::string path = find_picture(call.word(1023, "file"));
+    if (call.answered()) return 0;
+    ggi_colorframe* const readable = ggi_colorframe_read_png(path.c_str());
+    if (!readable) return call.fail("The picture cannot be read.");
+    ggi_colorframe_free(readable);
+    control_png request = {mask, path.c_str()};
+    taken =
+        ggiWidgetSendControl(widget, CONTROL_SELF,
+                             stamps ? "X-OverlayImageStampPNG" : "X-OverlayImageUnderlayPNG", &request) != 0;
+  }
+  return taken ? call.ok() : call.fail("The widget has no such picture.");
+}
+
 int vumeter(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name level)");
   const std::string meter = call.word(63, "meter");
@@ -401,6 +435,8 @@ cmdentry commands[] = {
     cmd_section("# Over a view"),
     {"WIDGET_OVERLAY", "Write over a view ([opts] name text)", widget_add<make_overlay>},
     {"WIDGET_OVERLAY_IMAGE", "Put a picture over a view ([opts] name file)", widget_add<make_overlay_image>},
+    {"WIDGET_PICTURE", "Colour a picture over a view, or put another over or under it (name change mask ...)",
+     widget_picture},
     {"WIDGET_WINLEVEL", "Show and change a grey window over a view ([opts] name minimum maximum)",
      widget_add<make_winlevel>},
 
