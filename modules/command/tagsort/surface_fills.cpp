@@ -62,6 +62,22 @@ class coupling {
     made_.clear();
   }
 
+  // For levels that hold only while few voxels are asked for. Small surroundings are then summed up at once.
+  double just_at(const voxel_position& p) {
+    constexpr int largest_sum = 3;
+    if (reach_ > largest_sum) return at(p);
+    double sum = 0;
+    each_weight(p.z, grey_.depth, [&](int z, double weight_z) {
+      each_weight(p.y, grey_.height, [&](int y, double weight_y) {
+        const auto greys = grey_.row(y, z);
+        double in_row = 0;
+        each_weight(p.x, grey_.width, [&](int x, double weight) { in_row += weight * agreement_[greys[x]]; });
+        sum += weight_z * weight_y * in_row;
+      });
+    });
+    return static_cast<float>(sum / (sums_[0][p.x] * sums_[1][p.y] * sums_[2][p.z]));
+  }
+
   double at(const voxel_position& p) {
     const size_t number =
         (static_cast<size_t>(p.z / side) * bricks_in_[1] + p.y / side) * bricks_in_[0] + p.x / side;
@@ -185,7 +201,7 @@ class surface_growth {
       const size_t width = classes_.width, height = classes_.height;
       const voxel_position at = {static_cast<int>(to % width), static_cast<int>(to / width % height),
                                  static_cast<int>(to / width / height)};
-      return (rules_.threshold == 0 || accepts(coupling_.at(at))) && take(at);
+      return (rules_.threshold == 0 || accepts(coupling_.just_at(at))) && take(at);
     }));
   }
 
@@ -234,7 +250,7 @@ class surface_growth {
     return gone_ || operation_aborted() || (rules_.ends_at_press && input_presses() != presses_);
   }
 
-  // Draws the view, but not more often than anybody could see.
+  // Draws the view, but not more often than anybody could see, and most of the time goes to the fill.
   void show() {
     const auto now = std::chrono::steady_clock::now();
     if (now < next_picture_) return;
@@ -244,7 +260,8 @@ class surface_growth {
     if (gone_) return;
     classes_ = blocks.front().classes;
     coupling_.look_at(blocks.front().grey);
-    next_picture_ = std::chrono::steady_clock::now() + pause;
+    const auto drawn = std::chrono::steady_clock::now();
+    next_picture_ = drawn + std::max<std::chrono::steady_clock::duration>(pause, 3 * (drawn - now));
   }
 
   voxel_call* const call_;
