@@ -10,6 +10,7 @@ The transcript's lines:
     text          a line that the server must answer to the command before, exactly
     ~ REGEX       a line of the answer that must match as a whole
     $ file NAME   the lines after it that begin with a tab make a macro of that name (without their tab)
+    $ sample      the server begins with the sample head
     $ exit CODE   the command before has ended the server, with this code
 
 Empty lines at the end of an answer do not count, so they may separate the parts of a transcript. All macros
@@ -33,8 +34,8 @@ class Step:
 
 
 def read_transcript(path):
-    """Its steps and its macros by name."""
-    steps, macros = [], {}
+    """Its steps, its macros by name, and whether it wants the sample."""
+    steps, macros, sample = [], {}, False
     macro = None
     for number, line in enumerate(pathlib.Path(path).read_text(encoding="utf-8").split("\n"), 1):
         if line.startswith("\t") and macro:
@@ -48,13 +49,15 @@ def read_transcript(path):
         elif line.startswith("$ file "):
             macro = line.removeprefix("$ file ").strip()
             macros[macro] = ""
+        elif line == "$ sample":
+            sample = True
         elif line.startswith("$ exit ") and steps:
             steps[-1].exit_code = int(line.removeprefix("$ exit "))
         elif steps:
             steps[-1].expected.append(line)
         elif line.strip():
             sys.exit(f"{path}:{number}: nothing was sent yet, so this is no answer: {line}")
-    return steps, macros
+    return steps, macros, sample
 
 
 def without_blank_end(lines):
@@ -89,8 +92,8 @@ def play(server, steps, path):
 
 def main():
     program, path = sys.argv[1:]
-    steps, macros = read_transcript(path)
-    with Server(program, macros=macros) as server:
+    steps, macros, sample = read_transcript(path)
+    with Server(program, macros=macros, sample=sample) as server:
         failures = play(server, steps, path)
         if failures:
             raise SystemExit(f"{failures} of {len(steps)} answers differ")
