@@ -1,6 +1,7 @@
 #include "files/scene_files.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <functional>
 #include <iterator>
@@ -313,7 +314,17 @@ int tristrip_save_ascii(const tristrip& strip, const char* path) {
   });
 }
 
+// As "%e" writes them, but faster: surfaces have millions of triangles.
+static void add_numbers(std::string* text, const vector3& from) {
+  for (const double each : {from.x, from.y, from.z}) {
+    char digits[32];
+    const auto end = std::to_chars(digits, std::end(digits), each, std::chars_format::scientific, 6).ptr;
+    text->append(1, ' ').append(digits, end);
+  }
+}
+
 int tristrip_save_stl(const tristrip& strip, const char* path) {
+  std::string text;
   return write_file(path, [&](FILE* stream) {
     fputs("solid Obj\n", stream);
     each_triangle(strip, [&](size_t at, bool turned) {
@@ -323,12 +334,16 @@ int tristrip_save_stl(const tristrip& strip, const char* path) {
       vector3 normal = cross(corner(1) - corner(0), corner(2) - corner(0));
       const double size = length(normal);
       normal = size > 0 ? 1 / size * normal : vector3{1, 0, 0};
-      fprintf(stream, " facet normal %e %e %e\n  outer loop\n", normal.x, normal.y, normal.z);
+      text = " facet normal";
+      add_numbers(&text, normal);
+      text += "\n  outer loop\n";
       for (int i = 0; i < 3; ++i) {
-        const vector3 p = corner(i);
-        fprintf(stream, "  vertex %e %e %e\n", p.x, p.y, p.z);
+        text += "  vertex";
+        add_numbers(&text, corner(i));
+        text += '\n';
       }
-      fputs("  endloop\n endfacet\n", stream);
+      text += "  endloop\n endfacet\n";
+      fwrite(text.data(), 1, text.size(), stream);
     });
     fputs("endsolid Obj\n", stream);
   });

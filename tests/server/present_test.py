@@ -96,6 +96,13 @@ def main():
                 check(abs(bone - flesh) > 20, f"{name}, {kind}: bone {bone}, flesh {flesh}")
             check(value(line, "$root.view.Main.camgeometry") == "4", "slices have a camera of their own")
 
+        # Several slices in one picture are seen whole: with flesh in the middle of each and black between them.
+        line.command("CECHO ${$root.view.Main.mosaic.x = 2, $root.view.Main.mosaic.y = 2}")
+        several = show("axial")
+        for x, y in ((0.25, 0.25), (0.75, 0.25), (0.25, 0.75), (0.75, 0.75)):
+            check(brightness(several, x, y) > 30, f"the slice at {x}, {y}")
+        check(brightness(several, 0.5, 0.5) < 30, "slices are cut")
+
 
 if __name__ == "__main__":
     main()

@@ -55,7 +55,8 @@ with Server(sys.argv[1]) as server:
         wait_until(lambda: value(changed) != before, f"{events} leave {changed}")
         check((value("$root.view.Main.zoom"), vector("dir")) == (zoom, direction), f"{events} change more")
 
-    # A browser gives the view a size of its own; the window takes it back when the pointer comes.
-    line.command("CECHO ${$root.view.Main.size.x = 500}")
+    # A browser gives the view a size of its own and hides its texts; the window takes both back when the pointer comes.
+    line.command("CECHO ${$root.view.Main.size.x = 500, $root.view.Main.viewflags |= 1}")
     act("MMOVE 90 90")
     wait_until(lambda: value("$root.view.Main.size.x") == "320", "the view does not fit its window again")
+    check(value("$root.view.Main.viewflags & 1") == "0", "the view shows no texts")

@@ -70,11 +70,14 @@ function tell(text) {
   page.notice.hidden = false;
 }
 
+const noTexts = 0x1;  // a flag of views
+
 function followSize() {
   camera.dots = Math.min(devicePixelRatio, 2);
   const wanted = [canvas.clientWidth, canvas.clientHeight].map(length => Math.round(length * camera.dots));
   if (wanted.includes(0) || wanted.join() === size.join()) return;
   view.resize(...wanted);
+  view.set({viewflags: `${view.path}.viewflags | ${noTexts}`});  // the page shows texts of its own
   const {zoom} = camera;
   camera.reshape(size, wanted);
   if (camera.zoom !== zoom) view.set({zoom: camera.zoom.toFixed(6)});
@@ -399,9 +402,8 @@ async function start() {
   page.save.href = view.address("PNG/5");
   await refresh();
   followSize();
-  // The page shows texts of its own; pictures are coarse while somebody turns the view, as coarse as this computer
-  // needs.
-  const noTexts = 0x1, adaptive = 0x40;
+  // Pictures are coarse while somebody turns the view, as coarse as this computer needs.
+  const adaptive = 0x40;
   view.set({viewflags: `${view.path}.viewflags | ${noTexts | adaptive}`, "fastrender.x": 2, "fastrender.y": 2});
   listen(canvas, gestures);
   canvas.addEventListener("pointerup", () => page.tips.classList.add("known"), {once: true});
