@@ -312,6 +312,7 @@ int mod_command_surgery_findg_cog(cmdentry* row, cmd_context* context, char* arg
   double start[3] = {}, radii[3] = {}, lowest = 0, highest = 65535;
   uint32_t repeats = 1;
   call.read("Cant't get start vector.", parse_getvector, start);
+  if (!call.answered() && !std::isfinite(length(vector_of(start)))) call.invalid("Cant't get start vector.");
   call.number_from(1);
   call.read("Cant't get radius vector.", parse_getvector, radii);
   call.optional_read(parse_getdouble, &lowest);

@@ -217,8 +217,13 @@ slice_sets read_slice_sets(voxel_call* call) {
   return read;
 }
 
-// Joins each slice that has border voxels with the next one that has, there and back. join(a, b, draw) draws
-// lines by draw(u, v, other_u, other_v).
+// Few slices are joined in several parts each, so that all workers help: part i has every n-th row or point.
+struct part_of_slice {
+  int number, parts;
+};
+
+// Joins each slice that has border voxels with the next one that has, there and back. join(a, b, part, draw)
+// draws lines by draw(u, v, other_u, other_v).
 template <class Join>
 void join_slices(voxel_call* call, const char* title, const slice_sets& classes, const Join& make_join) {
   sets_andnot(classes.to, classes.from, classes.to);
@@ -235,11 +240,14 @@ void join_slices(voxel_call* call, const char* title, const slice_sets& classes,
     const auto join = make_join(block, borders, slices);
     const line_marks marks(members, found);
     const int64_t pairs = std::max<int64_t>(static_cast<int64_t>(slices.size()) - 1, 0);
-    const waitbar progress(title, pairs);
-    parallel_bands(pairs, 1, [&](int64_t first, int64_t, int worker) {
-      for (const auto& [a, b] : {std::pair(first, first + 1), std::pair(first + 1, first)}) {
+    const int parts = pairs < 100 ? 32 : 1;
+    const waitbar progress(title, pairs * parts);
+    parallel_bands(pairs * parts, 1, [&](int64_t first, int64_t, int worker) {
+      const int64_t pair = first / parts;
+      const part_of_slice part = {static_cast<int>(first % parts), parts};
+      for (const auto& [a, b] : {std::pair(pair, pair + 1), std::pair(pair + 1, pair)}) {
         if (operation_aborted()) return;
-        join(a, b, [&, near = slices[a], far = slices[b]](int u, int v, int other_u, int other_v) {
+        join(a, b, part, [&, near = slices[a], far = slices[b]](int u, int v, int other_u, int other_v) {
           marks.add_line(voxel_in_slice(axis, near, u, v), voxel_in_slice(axis, far, other_u, other_v));
         });
       }
@@ -265,7 +273,8 @@ int nearest_in_row(const uint64_t* row, int words, int x) {
 
 // Calls draw for each border voxel of a slice and the nearest one of another.
 template <class Draw>
-void join_nearest(const voxel_mask& borders, int slice, int other, const Draw& draw) {
+void join_nearest(const voxel_mask& borders, int slice, int other, const part_of_slice& part,
+                  const Draw& draw) {
   const int height = borders.height, words = static_cast<int>(borders.words);
   const auto join = [&](int u, int v) {
     if (abort_wanted()) return;
@@ -287,7 +296,7 @@ void join_nearest(const voxel_mask& borders, int slice, int other, const Draw& d
     }
     draw(u, v, best_u, best_v);
   };
-  for (int v = 0; v < height; ++v) {
+  for (int v = part.number; v < height; v += part.parts) {
     for (int i = 0; i < words; ++i) {
       for (uint64_t left = borders.row(v, slice)[i]; left; left &= left - 1) {
         join(i * 64 + std::countr_zero(left), v);
@@ -305,8 +314,8 @@ int mod_command_tagsort_markcc_hull2d(cmdentry* row, cmd_context* context, char*
   const slice_sets classes = read_slice_sets(&call);
   join_slices(&call, "Forming hull2d.", classes,
               [](const voxel_block&, const voxel_mask& borders, const std::vector<int>& slices) {
-                return [&](int64_t a, int64_t b, const auto& draw) {
-                  join_nearest(borders, slices[a], slices[b], draw);
+                return [&](int64_t a, int64_t b, const part_of_slice& part, const auto& draw) {
+                  join_nearest(borders, slices[a], slices[b], part, draw);
                 };
               });
   return call.ok("Hull2d computed.");
@@ -376,8 +385,9 @@ class slice_profile {
 
   // Calls draw for each point and those of another slice that lie at the same angle, give or take.
   template <class Draw>
-  void join(const slice_profile& other, double tolerance, const Draw& draw) const {
-    for (const point& each : points_) {
+  void join(const slice_profile& other, double tolerance, const part_of_slice& part, const Draw& draw) const {
+    for (size_t i = part.number; i < points_.size(); i += part.parts) {
+      const point& each = points_[i];
       if (abort_wanted()) return;
       const double angle = other.matching(*this, each.angle);
       const double from = angle - tolerance, to = angle + tolerance;
@@ -446,8 +456,9 @@ int mod_command_tagsort_markcc_hull2d_ang(cmdentry* row, cmd_context* context, c
                   profiles.emplace_back(borders, slice, marks,
                                         slice_across(block.classes, classes.axis, slice));
                 }
-                return [profiles = std::move(profiles), tolerance](int64_t a, int64_t b, const auto& draw) {
-                  profiles[a].join(profiles[b], tolerance, draw);
+                return [profiles = std::move(profiles), tolerance](
+                           int64_t a, int64_t b, const part_of_slice& part, const auto& draw) {
+                  profiles[a].join(profiles[b], tolerance, part, draw);
                 };
               });
   return call.ok("Hull2d computed.");
