@@ -149,6 +149,18 @@ void frame::draw_flat(const row_tracer& trace) {
   copy("RV right", "RV left");
 }
 
+// Quicker than std::fill_n() for elements that don't fit a register.
+template <class T>
+static void fill_row(T* row, int width, const T& value) {
+  int filled = std::min(width, 32);
+  std::fill_n(row, filled, value);
+  while (filled < width) {
+    const int more = std::min(filled, width - filled);
+    std::copy_n(row, more, row + filled);
+    filled += more;
+  }
+}
+
 void frame::draw_rows(int side, frame_pace* pace, const row_tracer& trace) {
   const picture<rpix> pixels(instance_->fields, side > 0 ? "RB right" : "RB left");
   const picture<rvox> hits(instance_->fields, side > 0 ? "RV right" : "RV left");
@@ -170,8 +182,8 @@ void frame::draw_rows(int side, frame_pace* pace, const row_tracer& trace) {
       const int down = std::min(hurries ? frame_pace::coarse_step : step_y, static_cast<int>(end) - y);
       rpix* const row = pixels.row(y);
       rvox* const hit_row = hits.row(y);
-      std::fill_n(row, width, rpix_nopix);
-      std::fill_n(hit_row, width, rvox_novox);
+      fill_row(row, width, rpix_nopix);
+      fill_row(hit_row, width, rvox_novox);
       trace(y, across, row, hit_row);
       for (int x = 0; across > 1 && x < width; ++x) {
         row[x] = row[x - x % across];

@@ -202,22 +202,31 @@ class slice_kernel {
     find_greys(from, line, span, part.left, step, greys.data());
     const pixel_span bright = bright_.pixels_inside(line, part.width);
     const bool cuts = what_.has_cuts();
-    each_pixel(line, span, part.left, step, [&](int x, const rvox& at) {
-      const ptrdiff_t voxel = what_.element(at);
-      const slice_look& look = looks_[from.voxels.record(voxel)];
-      const uint8_t marked = look.takes_marks ? what_.overlay[greys[x]] : 0xff;
-      const clut_color* const colors = marked != 0xff ? &what_.color(marked, 0) : look.colors;
-      rpix pixel = {};
-      if (mode_ < SLICE_RGB || mode_ > SLICE_NORMRGB) {
-        const clut_color& color = colors[what_.columns[greys[x]]];
-        pixel = {color.r, color.g, color.b, static_cast<uint16_t>(color.a * look.opacity >> 16), 0};
-      } else {
-        pixel = mode_ == SLICE_RGB ? packed_color(from.what, voxel) : direction_color(from.what, voxel);
-      }
-      const bool dimmed = look.dimmed || x < bright.first || x >= bright.end;
-      if (dimmed || (cuts && what_.is_cut(look.options, at))) pixel.a >>= 2;
-      pixels[x] = pixel;
+    const bool grey = mode_ != SLICE_RGB && mode_ != SLICE_NORMRGB;
+    // Kept here, as pixels that are written might change them for all that the compiler knows.
+    const ptrdiff_t row = what_.row, slice = what_.slice;
+    const uint16_t* const columns = what_.columns;
+    const uint8_t* const overlay = what_.overlay;
+    const uint16_t* const values = greys.data();
+    const slice_look* const looks = looks_.data();
+    const Voxels voxels = from.voxels;
+    each_pixel(line, span, part.left, step, [=, this, &from](int x, const rvox& at) {
+      const ptrdiff_t voxel = (at.x >> 16) + (at.y >> 16) * row + (at.z >> 16) * slice;
+      const slice_look& look = looks[voxels.record(voxel)];
+      const bool dimmed = look.dimmed | (x < bright.first) | (x >= bright.end);
+      const int shift = dimmed || (cuts && what_.is_cut(look.options, at)) ? 2 : 0;
       hits[x] = at;
+      if (!grey) [[unlikely]] {
+        pixels[x] = mode_ == SLICE_RGB ? packed_color(from.what, voxel) : direction_color(from.what, voxel);
+        pixels[x].a >>= shift;
+        return;
+      }
+      const uint8_t marked = look.takes_marks ? overlay[values[x]] : 0xff;
+      const clut_color* const colors = marked != 0xff ? &what_.color(marked, 0) : look.colors;
+      const clut_color color = colors[columns[values[x]]];
+      const uint32_t alpha = color.a * look.opacity >> 16;
+      pixels[x] = {color.r, color.g, color.b, static_cast<uint16_t>(static_cast<uint16_t>(alpha) >> shift),
+                   0};
     });
   }
 
