@@ -96,6 +96,15 @@ def main():
                 check(abs(bone - flesh) > 20, f"{name}, {kind}: bone {bone}, flesh {flesh}")
             check(value(line, "$root.view.Main.camgeometry") == "4", "slices have a camera of their own")
 
+        # Opacity by grey values: what is darker than everything hides nothing, the whole range all.
+        line.command(f"LOAD {folder}/ct.nii")
+        show("3d")
+        for lowest, highest, seen in ((-9000, -8000, True), (-9000, 9000, False)):
+            check(line.command(f"CLUT_ALPHA -g 0-255 {lowest} {highest} 0") == ["301 O.K."], "the opacity")
+            line.command("CECHO ${$root.view.Main.changed |= 0x408}")
+            picture = rows(server.request("GET", "/View/PNG/0/ByPos/Main/0/0/0", headers=owner)[2])
+            check((brightness(picture, 0.5, 0.5) > 30) == seen, f"opacity 0 from {lowest} to {highest}")
+
         # Several slices in one picture are seen whole: with flesh in the middle of each and black between them.
         line.command("CECHO ${$root.view.Main.mosaic.x = 2, $root.view.Main.mosaic.y = 2}")
         several = show("axial")

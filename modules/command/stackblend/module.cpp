@@ -1,6 +1,7 @@
 // Commands for the renderers of a view: which there are, how each draws, and its colour table.
 #include "language/module.h"
 #include <unistd.h>
+#include <algorithm>
 
 #include "commands/object_references.h"
 #include "core/paths.h"
@@ -132,12 +133,29 @@ int clut_load_command(cmdentry* row, cmd_context* context, char* args) {
   return call.color(&difference.r);
 }
 
+// The column in which a grey value is shown; the first and the last one take what lies outside the window.
+uint32_t column_of(double grey, const value_range& window) {
+  const double width = window.max - window.min;
+  return width > 0 ? static_cast<uint32_t>(std::clamp((grey - window.min) / width, 0.0, 1.0) * 511) : 0;
+}
+
 int clut_alpha(cmdentry* row, cmd_context* context, char* args) {
-  command_call call(row, context, args, "(classes from to alpha)");
+  command_call call(row, context, args, "([-g] classes from to alpha)");
   renderer* const instance = call.current_renderer();
+  bool greys = false;
+  while (call.option("g")) greys = true;
   const uint32_t classes = call.class_set("classes");
-  const uint32_t from = call.uint_in(0, 511, "from=0..511");
-  const uint32_t to = call.uint_in(from, 511, "to=from..511");
+  uint32_t from = 0, to = 0;
+  if (greys) {
+    const double lowest = call.double_in(-1e9, 1e9, "from"),
+                 highest = call.double_in(lowest, 1e9, "to=from..");
+    if (call.answered()) return 0;
+    from = column_of(lowest, instance->gwindow);
+    to = column_of(highest, instance->gwindow);
+  } else {
+    from = call.uint_in(0, 511, "from=0..511");
+    to = call.uint_in(from, 511, "to=from..511");
+  }
   const auto alpha = static_cast<uint16_t>(call.uint_in(0, 65535, "alpha=0..65535"));
   if (call.answered()) return 0;
   for (size_t c = 0; c < 512; ++c) {  // both sets of rows for the 256 classes
@@ -157,7 +175,7 @@ cmdentry commands[] = {
 
     cmd_section("# Colour tables"),
     {"CLUT_LOAD", "Load the renderer's colour table (file)", clut_load_command},
-    {"CLUT_ALPHA", "Set the opacity of colours (classes from to alpha)", clut_alpha},
+    {"CLUT_ALPHA", "Set the opacity of colours ([-g] classes from to alpha)", clut_alpha},
     {},
 };
 
