@@ -5,7 +5,7 @@ import re
 import sys
 
 from browser import Browser
-from zemtal_server import Server, check
+from zemtal_server import Server, check, wait_until
 
 # The brightness of the picture in the middle of the page, in 64 x 64 places.
 LOOK = """(() => {
@@ -94,7 +94,14 @@ def slices(browser, server):
         mouse("mouseWheel", *place, deltaX=0, deltaY=120)
     browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
     # What is read is what the picture shows there.
-    line.command("CECHO ${$root.renderer[$root.view.Main.getrenderer(-1)].gwindow.max = 1020.0}")
+    greys = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow"
+    line.command(f"CECHO ${{{greys}.max = 1020.0}}")
+
+    def shows(value, x):
+        # The page may have set the window anew meanwhile.
+        low, high = map(float, line.command(f"CECHO ${{{greys}.min}} ${{{greys}.max}}")[0].split()[2:])
+        return abs(browser.run(f"{GREY}({x}, 330)") - 255 * (value - low) / (high - low)) < 8
+
     values = set()
     for x in range(420, 600, 20):
         mouse("mouseMoved", 1, 690)  # away, so that nothing old is read
@@ -102,7 +109,7 @@ def slices(browser, server):
         mouse("mouseMoved", x, 330)
         value = int(browser.wait_for(text.format("readout")).split()[0])
         if value <= 1000:  # others are directions of surfaces
-            browser.wait_for(f"Math.abs({GREY}({x}, 330) - {value / 4}) < 8")
+            wait_until(lambda: shows(value, x), f"{value} at {x}")
             values.add(value)
     check(len(values) > 2, f"bone, flesh and brain: {values}")
 
