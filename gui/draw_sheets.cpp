@@ -95,8 +95,8 @@ class patch_painter {
     if (flags & SPLINE_LABEL) scene_.label(project(0, 0), patch_.name, patch_.color);
     if (flags & (SPLINE_FILL | SPLINE_BACK_FILL)) draw_surface();
     draw_grid();
-    for (int i = 0; flags & SPLINE_HANDLES && i < 16; ++i) {
-      draw_handle(scene_, project(i / 4 / 3.0, i % 4 / 3.0), plain_);
+    for (int i = 0; flags & SPLINE_HANDLES && i < 4; ++i) {
+      for (int j = 0; j < 4; ++j) draw_handle(scene_, project(i / 3.0, j / 3.0), plain_);
     }
     if (flags & SPLINE_CUT) join_transitions();
     if (flags & SPLINE_NORMALS) draw_normals();

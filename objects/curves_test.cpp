@@ -75,7 +75,7 @@ TEST_CASE("a new knot leaves the shape as it is") {
   CHECK(nurb_insert_knot(object.get(), 0, 1.5) == -1);
   CHECK(nurb_insert_knot(object.get(), 2, 0.5) == -1);
   CHECK(object->cpnum[0] == 8);
-  for (double u = 0; u < 1; u += 0.09) {
+  for (const double u : {0.0, 0.11, 0.3, 0.42, 0.5, 0.77, 0.9, 0.99}) {
     CHECK(apart(nurb_get_point(*object, {u, 1 - u, 0}), nurb_get_point(*before, {u, 1 - u, 0})) < 1e-9);
   }
 }

@@ -91,7 +91,7 @@ double MirelMesh::area() const {
 
 int MirelMesh::cog(vector3* result) const {
   vector3 u, v, normal, sum = {};
-  const vector3* first = nullptr;
+  vector3 first = {};
   const bool planar = isplanar(&u, &v, &normal);
   double twice_area = 0, x = 0, y = 0;
   int count = 0;
@@ -102,13 +102,12 @@ int MirelMesh::cog(vector3* result) const {
     x += (x0 + x1) * part;
     y += (y0 + y1) * part;
     sum = sum + from + to;
-    if (!first) first = &from;
-    ++count;
+    if (count++ == 0) first = from;
     return true;
   });
   constexpr double smallest = 0.0001;
   if (planar && 3 * twice_area > smallest) {
-    *result = x / (3 * twice_area) * u + y / (3 * twice_area) * v + dot(normal, *first) * normal;
+    *result = x / (3 * twice_area) * u + y / (3 * twice_area) * v + dot(normal, first) * normal;
     return 2;
   }
   if (count > 0) {

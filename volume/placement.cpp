@@ -94,7 +94,7 @@ int volume_turn(voxelfield* volume, const double* centre, double a, double b, do
 }
 
 void volume_transform(voxelfield* volume, const affine_map& map) {
-  for (int i = 0; i < 3; ++i) {
+  for (size_t i = 0; i < 3; ++i) {
     const vector3 axis = map.turn(vector_of(volume->turn + 3 * i));
     volume->turn[3 * i] = axis.x;
     volume->turn[3 * i + 1] = axis.y;
