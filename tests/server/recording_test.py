@@ -21,7 +21,8 @@ with server:
     def pictures(kind):
         return list((server.work / "pictures").glob(f"*-left_right.{kind}.ppm"))
 
-    check(line.command("RECORD left/right") == ["301 O.K."], "recording does not start")
+    # The view is in its window from the next frame on.
+    wait_until(lambda: line.command("RECORD left/right") == ["301 O.K."], "recording does not start")
     for change in range(2):
         before = len(pictures("view"))
         line.command("CECHO ${$root.view[\"left/right\"].zoom = " + str(20 + change) + "}")
