@@ -7,7 +7,6 @@
 #include "core/dicom_uid.h"
 #include "core/paths.h"
 #include "view/renderer.h"
-#include "view/transforms.h"
 #include "view/volumes_in_view.h"
 #include "volume/linked_list.h"
 
@@ -40,35 +39,9 @@ lamina* lamina_get_byname(const char* name) {
 
 // ---- Changes ----
 
-int lamina_move(lamina* plane, const vector3* vector) {
-  plane->distance = plane->distance * dot(plane->normal, plane->normal) + dot(plane->normal, *vector);
-  return 0;
-}
-
-int lamina_move_reltoview(lamina* plane, const vector3* vector, const view* where) {
-  vector3 in_world;
-  view_make_movevec_reltoview(where, vector, &in_world);
-  return lamina_move(plane, &in_world);
-}
-
-static int turn_about(lamina* plane, const vector3& centre, const double* turn) {
-  const double from_centre = plane->distance - dot(plane->normal, centre);
-  plane->normal = matrix_times(turn, plane->normal);
-  plane->distance = from_centre * dot(plane->normal, plane->normal) + dot(plane->normal, centre);
-  return 0;
-}
-
-int lamina_turn(lamina* plane, const vector3* centre, double a, double b, double c) {
-  double turn[9];
-  matrix_make_turnmatrix(a, b, c, turn);
-  return turn_about(plane, *centre, turn);
-}
-
-int lamina_turn_reltoview(lamina* plane, const vector3* centre, double a, double b, double c,
-                          const view* where) {
-  double turn[9];
-  view_make_turnmatrix_reltoview(where, a, b, c, turn);
-  return turn_about(plane, *centre, turn);
+void lamina_transform(lamina* plane, const affine_map& map) {
+  plane->normal = map.turn(plane->normal);
+  plane->distance += dot(plane->normal, map.offset);
 }
 
 lamina* lamina_flip(lamina* plane) {

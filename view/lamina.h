@@ -9,7 +9,6 @@
 #include "core/vectors.h"
 
 struct renderer;
-struct view;
 struct voxelfield;
 
 // The points p with dot(normal, p) = distance, in the world of one frame of reference.
@@ -36,12 +35,8 @@ ZT_API int lamina_del(lamina* plane);       // 1 when it is not in the list
 ZT_API lamina* lamina_get_bynumber(int n);  // 0 is the newest
 ZT_API lamina* lamina_get_byname(const char* name);
 
-// Changes; angles in radians. All but the flip return 0.
-ZT_API int lamina_move(lamina* plane, const vector3* vector);
-ZT_API int lamina_move_reltoview(lamina* plane, const vector3* vector, const view* where);
-ZT_API int lamina_turn(lamina* plane, const vector3* centre, double a, double b, double c);
-ZT_API int lamina_turn_reltoview(lamina* plane, const vector3* centre, double a, double b, double c,
-                                 const view* where);
+// All its points go where the map says, which moves and turns only.
+ZT_API void lamina_transform(lamina* plane, const affine_map& map);
 ZT_API lamina* lamina_flip(lamina* plane);  // the other side is cut away
 // Points on one line make a plane that cuts nothing.
 ZT_API int lamina_define_3points(lamina* plane, const vector3* p1, const vector3* p2, const vector3* p3);

@@ -35,12 +35,13 @@ TEST_CASE("planes through points, moved, turned and flipped") {
   CHECK(text_of(plane->normal) == "0 0 0");
   lamina_define_3points(plane.get(), &origin, &x, &y);
   CHECK(text_of(plane->normal) == "0 0 1");
-  const vector3 up = {3, 4, 5};
-  lamina_move(plane.get(), &up);
+  lamina_transform(plane.get(), moved_by({3, 4, 5}));
   CHECK(plane->distance == 5);
   // The centre of the turn keeps its distance from the plane.
   const vector3 centre = {7, 8, 2};
-  lamina_turn(plane.get(), &centre, std::numbers::pi / 2, 0, 0);
+  double quarter[9];
+  matrix_make_turnmatrix(std::numbers::pi / 2, 0, 0, quarter);
+  lamina_transform(plane.get(), about(centre, quarter));
   CHECK(plane->distance - dot(plane->normal, centre) == doctest::Approx(3));
   CHECK(std::abs(plane->normal.z) < 1e-9);
   const vector3 before = plane->normal;

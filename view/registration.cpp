@@ -7,7 +7,6 @@
 
 #include "core/matrix.h"
 #include "core/paths.h"
-#include "view/transforms.h"
 #include "view/view.h"
 #include "volume/linked_list.h"
 #include "volume/placement.h"
@@ -79,45 +78,16 @@ void MRRegistrationInvalidate(const MRRegistration* half) {
   }
 }
 
-static void set_translation(MRRegistration* half, const vector3& v) {
-  half->translation[0] = v.x;
-  half->translation[1] = v.y;
-  half->translation[2] = v.z;
+int MRRegistrationTransform(MRRegistration* half, const affine_map& map) {
+  if (!half) return 1;
+  double turned[9];
+  matrix_mult(3, 3, map.matrix, 3, 3, half->matrix, turned);
+  std::copy_n(turned, 9, half->matrix);
+  const vector3 place = map(vector_of(half->translation));
+  half->translation[0] = place.x;
+  half->translation[1] = place.y;
+  half->translation[2] = place.z;
   MRRegistrationUpdatePair(half);
   MRRegistrationInvalidate(half);
-}
-
-int MRRegistrationMove(MRRegistration* half, const vector3* vector) {
-  if (!half || !vector) return 1;
-  set_translation(half, vector_of(half->translation) + *vector);
   return 0;
-}
-
-int MRRegistrationMoveRelToView(MRRegistration* half, const vector3* vector, const view* where) {
-  vector3 in_world;
-  if (!half || !vector) return 1;
-  view_make_movevec_reltoview(where, vector, &in_world);
-  return MRRegistrationMove(half, &in_world);
-}
-
-static int turn_about(MRRegistration* half, const vector3& centre, const double* turn) {
-  double turned[9];
-  if (!half) return 1;
-  matrix_mult(3, 3, turn, 3, 3, half->matrix, turned);
-  std::copy_n(turned, 9, half->matrix);
-  set_translation(half, matrix_times(turn, vector_of(half->translation) - centre) + centre);
-  return 0;
-}
-
-int MRRegistrationTurn(MRRegistration* half, const vector3* centre, double a, double b, double c) {
-  double turn[9];
-  matrix_make_turnmatrix(a, b, c, turn);
-  return turn_about(half, *centre, turn);
-}
-
-int MRRegistrationTurnRelToView(MRRegistration* half, const vector3* centre, double a, double b, double c,
-                                const view* where) {
-  double turn[9];
-  view_make_turnmatrix_reltoview(where, a, b, c, turn);
-  return turn_about(half, *centre, turn);
 }

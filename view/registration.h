@@ -7,7 +7,6 @@
 #include "core/export.h"
 #include "core/vectors.h"
 
-struct view;
 
 // Maps a point p of the frame `from` to matrix * p + translation in the frame `to`.
 struct MRRegistration {
@@ -33,9 +32,5 @@ ZT_API MRRegistration* MRRegistrationFindByName(const char* name);  // the newes
 // Marks the views and volumes of both frames.
 ZT_API void MRRegistrationInvalidate(const MRRegistration* half);
 
-// The objects of the frame `from` move; angles in radians. 1 without a registration.
-ZT_API int MRRegistrationMove(MRRegistration* half, const vector3* vector);
-ZT_API int MRRegistrationMoveRelToView(MRRegistration* half, const vector3* vector, const view* where);
-ZT_API int MRRegistrationTurn(MRRegistration* half, const vector3* centre, double a, double b, double c);
-ZT_API int MRRegistrationTurnRelToView(MRRegistration* half, const vector3* centre, double a, double b,
-                                       double c, const view* where);
+// Moves and turns the objects of the frame `from`. 1 without a registration.
+ZT_API int MRRegistrationTransform(MRRegistration* half, const affine_map& map);

@@ -93,14 +93,16 @@ TEST_CASE("a registration leads both ways") {
   CHECK(text_of(main.camera.pos) == "3 0 5");
   volume->changed = main.changed = 0;
 
-  const vector3 step = {1, 0, 0}, centre = {2, 2, 3};
-  CHECK(MRRegistrationMove(forward, &step) == 0);
+  const affine_map step = moved_by({1, 0, 0});
+  CHECK(MRRegistrationTransform(forward, step) == 0);
   CHECK(text_of(vector_of(back->translation)) == "-2 -2 -3");
   CHECK(volume->changed == VOLUME_CHANGED);
   CHECK(main.changed == VIEW_RERENDER);
 
   // The origin of A lies at the centre of the turn, so it stays there.
-  CHECK(MRRegistrationTurn(forward, &centre, 0, 0, quarter) == 0);
+  double turn[9];
+  matrix_make_turnmatrix(0, 0, quarter, turn);
+  CHECK(MRRegistrationTransform(forward, about({2, 2, 3}, turn)) == 0);
   CHECK(text_of(vector_of(forward->translation)) == "2 2 3");
   const vector3 there = matrix_times(forward->matrix, {1, 2, 3}) + vector_of(forward->translation);
   CHECK(text_of(matrix_times(back->matrix, there) + vector_of(back->translation)) == "1 2 3");
@@ -111,5 +113,5 @@ TEST_CASE("a registration leads both ways") {
   CHECK(MRRegistrationFindByTargets("A", "B") == forward);
   CHECK(MRRegistrationDel(forward) == 0);
   CHECK(MRRegistrationDel(forward) == 1);
-  CHECK(MRRegistrationMove(nullptr, &step) == 1);
+  CHECK(MRRegistrationTransform(nullptr, step) == 1);
 }

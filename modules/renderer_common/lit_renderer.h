@@ -9,11 +9,23 @@
 #include "modules/renderer_common/boundaries.h"
 #include "modules/renderer_common/frame.h"
 #include "modules/renderer_common/lit_kernel.h"
+#include "modules/renderer_common/overlay.h"
+#include "net/position_bus.h"
 #include "volume/placement.h"
 
 template <class Voxels>
 class lit_renderer {
  public:
+  static constexpr renderer_type type(const char* name) {
+    return {.name = name,
+            .renderframe = render,
+            .postprocess = render_postprocess,
+            .drawoverlay = render_draw_overlay,
+            .bus_send = bus_send_default,
+            .bus_receive = bus_receive_default,
+            .modenames = greymodes3d};
+  }
+
   static void render(view* where, renderer* instance, int quality) {
     if (voxelfield* const volume = renderer_get_defaultfield(instance)) volume_checkclip(volume);
     frame next(where, instance, quality);

@@ -23,7 +23,9 @@
 #include "modules/renderer_common/camera.h"
 #include "modules/renderer_common/frame.h"
 #include "modules/renderer_common/number_field.h"
+#include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/samplers.h"
+#include "net/position_bus.h"
 #include "volume/placement.h"
 
 enum slice_mode : int { SLICE_GREY, SLICE_MIP, SLICE_MIIP, SLICE_CVP, SLICE_RGB, SLICE_NORMRGB };
@@ -315,4 +317,13 @@ void render_slices(view* where, renderer* instance, int quality, int tolerance) 
   next.prepare();
   const slice_kernel<Voxels> kernel(next, tolerance);
   next.draw_flat([&](int y, int step, rpix* pixels, rvox* hits) { kernel.draw_row(y, step, pixels, hits); });
+}
+
+inline renderer_type slice_renderer_type(const char* name, void (*render)(view*, renderer*, int quality)) {
+  return {.name = name,
+          .renderframe = render,
+          .drawoverlay = render_draw_overlay_xy,
+          .bus_send = bus_send_2d,
+          .bus_receive = bus_receive_2d,
+          .modenames = greymodes2d};
 }

@@ -78,8 +78,7 @@ constexpr scene_kind<lamina> planes = {
     .end = [](lamina* plane) { lamina_del(plane), lamina_destroy(plane), view_mark_all_for_rerender(); },
     .transform =
         [](lamina* plane, const affine_map& map) {
-          plane->normal = map.turn(plane->normal);
-          plane->distance += dot(plane->normal, map.offset);
+          lamina_transform(plane, map);
           view_mark_all_for_rerender();
         },
     .centre = [](const lamina& plane) { return plane.distance * plane.normal; },
@@ -98,24 +97,7 @@ constexpr scene_kind<MRRegistration> registrations = {
           MRRegistrationDel(map);
           if (way_back) MRRegistrationDel(way_back);
         },
-    .transform =
-        [](MRRegistration* map, const affine_map& change) {
-          const vector3 columns[] = {{map->matrix[0], map->matrix[3], map->matrix[6]},
-                                     {map->matrix[1], map->matrix[4], map->matrix[7]},
-                                     {map->matrix[2], map->matrix[5], map->matrix[8]}};
-          for (int i = 0; i < 3; ++i) {
-            const vector3 turned = change.turn(columns[i]);
-            map->matrix[i] = turned.x;
-            map->matrix[3 + i] = turned.y;
-            map->matrix[6 + i] = turned.z;
-          }
-          const vector3 offset = change(vector_of(map->translation));
-          map->translation[0] = offset.x;
-          map->translation[1] = offset.y;
-          map->translation[2] = offset.z;
-          MRRegistrationUpdatePair(map);
-          MRRegistrationInvalidate(map);
-        },
+    .transform = [](MRRegistration* map, const affine_map& way) { MRRegistrationTransform(map, way); },
     .centre = [](const MRRegistration& map) { return vector_of(map.translation); },
     .frame = [](const MRRegistration& map) -> const char* { return map.to; },
 };
@@ -166,6 +148,7 @@ int mesh_draw(cmdentry* row, cmd_context* context, char* args) {
   view* const where = call.current_view();
   if (call.answered()) return 0;
   view_draw_meshes(where, mesh);
+  where->changed |= VIEW_REDISPLAY;
   return call.ok();
 }
 

@@ -4,10 +4,8 @@
 #include "commands/voxel_call.h"
 #include "modules/renderer/class/regions.h"
 #include "modules/renderer_common/lit_renderer.h"
-#include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/samplers.h"
 #include "modules/renderer_common/slice.h"
-#include "net/position_bus.h"
 
 ZT_MODULE(renderer, class);
 
@@ -65,24 +63,9 @@ void renderframe_xy(view* where, renderer* instance, int quality) {
   render_slices<tagged_slices>(where, instance, quality, tolerance);
 }
 
-renderer_type class_type = {
-    .name = "Class",
-    .renderframe = lit::render,
-    .postprocess = render_postprocess,
-    .drawoverlay = render_draw_overlay,
-    .bus_send = bus_send_default,
-    .bus_receive = bus_receive_default,
-    .modenames = greymodes3d,
-};
+renderer_type class_type = lit::type("Class");
 
-renderer_type slice_type = {
-    .name = "ClassXY",
-    .renderframe = renderframe_xy,
-    .drawoverlay = render_draw_overlay_xy,
-    .bus_send = bus_send_2d,
-    .bus_receive = bus_receive_2d,
-    .modenames = greymodes2d,
-};
+renderer_type slice_type = slice_renderer_type("ClassXY", renderframe_xy);
 
 cmdentry class_commands[] = {
     lit::distance_command("CLASS_MAKEDIST"),

@@ -3,10 +3,8 @@
 #include "language/module.h"
 #include "modules/renderer/flatscan/search.h"
 #include "modules/renderer_common/lit_renderer.h"
-#include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/samplers.h"
 #include "modules/renderer_common/slice.h"
-#include "net/position_bus.h"
 #include "processing/distance.h"
 #include "volume/reshape.h"
 
@@ -103,24 +101,9 @@ int renderer_makedist(cmdentry* row, cmd_context* context, char* args) {
 
 // ---- Registration ----
 
-renderer_type grey_type = {
-    .name = "FlatScan",
-    .renderframe = lit::render,
-    .postprocess = render_postprocess,
-    .drawoverlay = render_draw_overlay,
-    .bus_send = bus_send_default,
-    .bus_receive = bus_receive_default,
-    .modenames = greymodes3d,
-};
+renderer_type grey_type = lit::type("FlatScan");
 
-renderer_type slice_type = {
-    .name = "PlanesXY",
-    .renderframe = renderframe_xy,
-    .drawoverlay = render_draw_overlay_xy,
-    .bus_send = bus_send_2d,
-    .bus_receive = bus_receive_2d,
-    .modenames = greymodes2d,
-};
+renderer_type slice_type = slice_renderer_type("PlanesXY", renderframe_xy);
 
 cmdentry grey_commands[] = {
     lit::distance_command("FS_MAKEDIST"),

@@ -1,9 +1,7 @@
 // The renderer "gradlite": surfaces of the "Depth" field, coloured by class.
 #include "language/module.h"
 #include "modules/renderer_common/lit_renderer.h"
-#include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/samplers.h"
-#include "net/position_bus.h"
 
 ZT_MODULE(renderer, gradlite);
 
@@ -37,15 +35,7 @@ class depth_voxels {
 
 using lit = lit_renderer<depth_voxels>;
 
-renderer_type gradlite_type = {
-    .name = "gradlite",
-    .renderframe = lit::render,
-    .postprocess = render_postprocess,
-    .drawoverlay = render_draw_overlay,
-    .bus_send = bus_send_default,
-    .bus_receive = bus_receive_default,
-    .modenames = greymodes3d,
-};
+renderer_type gradlite_type = lit::type("gradlite");
 
 cmdentry gradlite_commands[] = {
     lit::distance_command("GRADLITE_MAKEDIST"),
