@@ -116,6 +116,12 @@ def slices(browser, server):
     choose("coronal")
     choose("axial")
     browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
+    # Clicks that follow each other faster than the program answers count in their order.
+    browser.run("for (const i of [2, 1, 2, 3]) document.querySelectorAll('#kinds button')[i].click()")
+    browser.wait_for("document.querySelector('#kinds [value=\"sagittal\"]').ariaPressed === 'true'")
+    choose("axial")
+    check(browser.run(text.format("sides")).strip() == "ALPR", "still seen from the feet")
+    browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
     choose("3d")
     mouse("mouseMoved", 500, 331)
     browser.wait_for(text.format("readout") + ".includes('class 34')")  # skin

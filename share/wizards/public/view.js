@@ -18,6 +18,7 @@ export class View {
   #rest;
   #sending = false;
   changes = 0;  // counts wishes
+  sent = Promise.resolve();  // what was wished so far
 
   constructor(name) {
     this.name = name;
@@ -98,7 +99,7 @@ export class View {
 
   #mark(bits) {
     this.#marks |= bits;
-    if (!this.#sending) this.#send();
+    if (!this.#sending) this.sent = this.#send();
   }
 
   #wish(target, value) {
@@ -107,7 +108,7 @@ export class View {
     ++this.changes;
     clearTimeout(this.#rest);
     this.#rest = setTimeout(() => this.finish(), 150);
-    if (!this.#sending) this.#send();
+    if (!this.#sending) this.sent = this.#send();
   }
 
   async #send() {

@@ -28,6 +28,11 @@ let lowest = 0;        // grey value
 let left = {};         // where slices of each kind were left
 let pointer = null;    // that looks, from the middle of the picture
 
+// What asks the program and paints its answer goes one after the other: a late answer would bring back what was there
+// before, and the next gesture would send it to the program.
+let asking = Promise.resolve();
+const inTurn = action => asking = asking.catch(() => {}).then(action);
+
 const rounded = value => Math.abs(value) < 10 ? value.toFixed(1) : Math.round(value).toString();
 
 // ---- The picture ----
@@ -56,7 +61,7 @@ function refineLater() {
     const reply = await fetch(view.address("PNG/1"), {cache: "no-store"}).catch(() => null);
     const blob = reply?.ok && await reply.blob();
     if (blob && pictures === before) show(blob);
-    if (!watching) await follow();
+    if (!watching) await inTurn(follow);
   }, 700);
 }
 
@@ -198,10 +203,11 @@ const shownKind = () => camera.flat ? sliceAcross(camera.forward) : "3d";
 async function present(kind) {
   const turn = camera.flat && kind !== "3d" && kind !== shownKind();
   if (turn) left[shownKind()] = {position: camera.position, zoom: camera.zoom, size};
+  await view.sent;
   await run([`! generic/view/${turn ? "slice" : "present"} ${kind}`]);
-  await refresh();
+  const known = await refresh();
   const before = turn && left[kind];
-  if (before) {
+  if (known && before) {
     camera.position = before.position;
     camera.zoom = before.zoom * Math.min(...size) / Math.min(...before.size);
     look();
@@ -269,6 +275,7 @@ function paintTime() {
 // Slices need another camera than bodies: the types that draw them are called planes.
 async function setType(name) {
   const flat = /plane/i.test(name);
+  await view.sent;
   if (flat !== camera.flat) await run([`! generic/view/present ${flat ? "axial" : "3d"}`]);
   await run([`RENDERER_TYPE "${name}"`]);
   view.finish();
@@ -322,13 +329,13 @@ function paintControls(state) {
   if (camera.flat) paintSlice();
 }
 
-// Commands, scripts and other people may have changed anything.
+// Commands, scripts and other people may have changed anything. Tells whether the page shows it now.
 async function refresh() {
   const before = view.changes;
   const [state] = await Promise.all([view.state(), fillMenus(page.type, page.mode)]);
   if (!state) return location.reload();
   size = [state.width[0], state.height[0]];
-  if (view.changes !== before) return;  // the hand was faster
+  if (view.changes !== before) return false;  // the hand was faster
   main.querySelector("h1").textContent = state.volume || "No volume";
   main.querySelector("header p").textContent = state.volume ? describe(state) : "LOAD and the name of a file bring one.";
   page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
@@ -336,7 +343,7 @@ async function refresh() {
   if (!state.volume) {
     page.sides.hidden = true;
     readout.clear();
-    return;
+    return true;
   }
   if (state.volume !== shownVolume) left = {};
   shownVolume = state.volume;
@@ -351,6 +358,7 @@ async function refresh() {
   // A new view stands as far from the volume as that is deep, which seldom suits the window.
   const unseen = Math.abs(camera.distance - Math.hypot(...volume.edges[1])) < 0.01 * volume.radius;
   if (unseen && !camera.flat) fit();
+  return true;
 }
 
 // A volume that is new, whoever loaded or chose it, is shown as suits it.
@@ -376,8 +384,11 @@ async function watchOnly() {
 }
 
 function listenToControls() {
-  for (const button of kinds) button.addEventListener("click", () => present(button.value));
-  page.type.addEventListener("change", () => setType(page.type.selectedOptions[0].text));
+  for (const button of kinds) button.addEventListener("click", () => inTurn(() => present(button.value)));
+  page.type.addEventListener("change", () => {
+    const name = page.type.selectedOptions[0].text;
+    inTurn(() => setType(name));
+  });
   page.mode.addEventListener("change", () => setMode(Number(page.mode.value)));
   for (const slider of [black, white]) {
     slider.addEventListener("input", () => setWindow(Number(black.value), Number(white.value)));
@@ -407,12 +418,12 @@ async function start() {
   view.set({viewflags: `${view.path}.viewflags | ${noTexts | adaptive}`, "fastrender.x": 2, "fastrender.y": 2});
   listen(canvas, gestures);
   canvas.addEventListener("pointerup", () => page.tips.classList.add("known"), {once: true});
-  canvas.addEventListener("pointerenter", claim);
-  addEventListener("focus", claim);
+  canvas.addEventListener("pointerenter", () => inTurn(claim));
+  addEventListener("focus", () => inTurn(claim));
   new ResizeObserver(followSize).observe(canvas);
   watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
   listenToControls();
-  openConsole(follow);
+  openConsole(() => inTurn(follow));
   canvas.focus();
 }
 
