@@ -97,21 +97,20 @@ def slices(browser, server):
     greys = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow"
     line.command(f"CECHO ${{{greys}.max = 1020.0}}")
 
-    def shows(value, x):
-        # The page may have set the window anew meanwhile.
+    def readout(x):
+        """What is read at a place, once the picture and its window have arrived, too; others are directions."""
+        value = int(browser.wait_for(text.format("readout")).split()[0])
         low, high = map(float, line.command(f"CECHO ${{{greys}.min}} ${{{greys}.max}}")[0].split()[2:])
-        return abs(browser.run(f"{GREY}({x}, 330)") - 255 * (value - low) / (high - low)) < 8
+        fits = abs(browser.run(f"{GREY}({x}, 330)") - 255 * (value - low) / (high - low)) < 8
+        return (value,) if fits or value > 1000 else None
 
     values = set()
     for x in range(420, 600, 20):
         mouse("mouseMoved", 1, 690)  # away, so that nothing old is read
         browser.wait_for(text.format("readout") + " === ''")
         mouse("mouseMoved", x, 330)
-        value = int(browser.wait_for(text.format("readout")).split()[0])
-        if value <= 1000:  # others are directions of surfaces
-            wait_until(lambda: shows(value, x), f"{value} at {x}")
-            values.add(value)
-    check(len(values) > 2, f"bone, flesh and brain: {values}")
+        values.update(wait_until(lambda: readout(x), f"another grey at {x}"))
+    check(len([value for value in values if value <= 1000]) > 2, f"bone, flesh and brain: {values}")
 
     choose("coronal")
     choose("axial")
