@@ -48,7 +48,8 @@ class instance_record {
   template <class Body>
   static void each_instance(Body&& body) {
     for (const view* where = viewroot; where; where = where->next) {
-      for (const renderer_node* node = where->renderers; node; node = node->next) body(*where, node->instance);
+      for (const renderer_node* node = where->renderers; node; node = node->next)
+        body(*where, node->instance);
     }
   }
   static void destroy(extrafield* field) { std::destroy_at(field->plane<T>()); }

@@ -408,6 +408,7 @@ async function start() {
   const names = await evaluate("$root.view.current.name");
   if (!names) return watchOnly();
   view = new View(names[0]);
+  await run(["CECHO ${$root.shown.watched = 1}"]);  // from now on new volumes are shown as suits them
   main.hidden = page.console.hidden = false;
   page.controls.open = matchMedia("(min-width: 60rem)").matches;
   page.save.href = view.address("PNG/5");
