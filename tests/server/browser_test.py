@@ -5,6 +5,7 @@ import re
 import sys
 
 from browser import Browser
+from volumes import numbers
 from zemtal_server import Server, check, wait_until
 
 # The brightness of the picture in the middle of the page, in 64 x 64 places.
@@ -115,12 +116,26 @@ def slices(browser, server):
     choose("coronal")
     choose("axial")
     browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
-    # Clicks that follow each other faster than the program answers count in their order.
+    # Of clicks that follow each other faster than the program answers the last one counts, and a wheel that still
+    # turns does not bring back what was there before.
     browser.run("for (const i of [2, 1, 2, 3]) document.querySelectorAll('#kinds button')[i].click()")
+    for _ in range(5):
+        mouse("mouseWheel", *place, deltaX=0, deltaY=120)
     browser.wait_for("document.querySelector('#kinds [value=\"sagittal\"]').ariaPressed === 'true'")
+    browser.wait_for("!document.querySelector('#kinds .asked')")
+    check(line.command("CECHO ${$root.func.vector.getmaxaxis($root.view.Main.cam.dir)}") == ["303 O.K. x-"],
+          "the program shows another slice than the page")
     choose("axial")
     check(browser.run(text.format("sides")).strip() == "ALPR", "still seen from the feet")
     browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
+
+    # A window of another shape shows all of the head, too, in a slice of 176 x 225.6 mm.
+    for width, height in ((400, 700), (900, 420), (1000, 700)):
+        browser.call("Emulation.setDeviceMetricsOverride", width=width, height=height, deviceScaleFactor=1, mobile=False)
+        wait_until(lambda: numbers(line, "$root.view.Main.size.x") == [width], "the view does not follow")
+        wait_until(lambda: min(numbers(line, "$root.view.Main.size.x / $root.view.Main.zoom / 176",
+                                       "$root.view.Main.size.y / $root.view.Main.zoom / 225.6")) > 0.9, "parts are cut off")
+
     choose("3d")
     mouse("mouseMoved", 500, 331)
     browser.wait_for(text.format("readout") + ".includes('class 34')")  # skin
@@ -152,6 +167,14 @@ def share(browser, server):
     browser.wait_for("document.querySelector('h1').textContent === 'head.3d32.gz'")
     browser.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
     browser.wait_for("document.querySelector('#cut').value === '0'")
+
+    # "gradlite" draws no contours of a volume without distances: better to be told than to wait for a picture.
+    for menu, name in (("type", "gradlite"), ("mode", "KES")):
+        browser.wait_for(f"Array.from(document.querySelectorAll('#{menu} option')).some(o => o.text === '{name}')")
+        browser.run(f"""{{const menu = document.querySelector('#{menu}');
+          menu.selectedIndex = Array.from(menu.options).findIndex(option => option.text === '{name}');
+          menu.dispatchEvent(new Event('change'))}}""")
+    browser.wait_for("!document.querySelector('#notice').hidden")
 
 
 def watcher(server):
