@@ -303,11 +303,13 @@ function paintTime() {
 
 // ---- How the program draws ----
 
-// Slices need another camera than bodies: the types that draw them are called planes.
+// Slices need another camera than bodies: the types that draw them are called planes. Videos and large pictures lie
+// like an axial slice, and fill it.
 async function setType(name) {
-  const flat = /plane/i.test(name);
+  const film = /ffmpeg|zoom/i.test(name), flat = film || /plane/i.test(name);
   await view.sent;
   if (flat !== camera.flat) await run([`! generic/view/present ${flat ? "axial" : "3d"}`]);
+  if (film) await run(["! generic/view/slice axial"]);
   await run([`RENDERER_TYPE "${name}"`]);
   unproven = true;
   view.finish();
