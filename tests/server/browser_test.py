@@ -70,8 +70,16 @@ def look(browser, server):
     browser.run("document.querySelector('textarea').focus()")
     browser.type("CECHO ${6 * 7} <b>")
     browser.press("Enter", 13)
-    answer = browser.wait_for("document.querySelector('#answers')?.textContent")
-    check("303 O.K. 42 <b>" in answer, answer)
+    answers = "document.querySelector('#answers').textContent"
+    browser.wait_for(f"{answers}.includes('303 O.K. 42 <b>')")
+
+    # What would run for ever ends with the Escape key, and others are answered again.
+    browser.type("! for_ever")
+    browser.press("Enter", 13)
+    browser.wait_for(f"{answers}.includes('Running')")
+    browser.press("Escape", 27)
+    browser.wait_for(f"{answers}.includes('Stopped')")
+    check(line.command("CECHO on") == ["303 O.K. on"], "the command goes on")
     check(not browser.problems, browser.problems)
 
 
@@ -188,7 +196,8 @@ def watcher(server):
 
 
 def main():
-    with Server(sys.argv[1], sample=True) as server, Browser(1000, 700) as browser:
+    endless = {"for_ever": ": again\nCECHO x\nGOTO again\n"}
+    with Server(sys.argv[1], sample=True, macros=endless) as server, Browser(1000, 700) as browser:
         look(browser, server)
         slices(browser, server)
         share(browser, server)

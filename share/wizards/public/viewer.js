@@ -376,8 +376,8 @@ async function refresh() {
   const before = view.changes;
   const [state] = await Promise.all([view.state(), fillMenus(page.type, page.mode)]);
   if (!state) return location.reload();
-  size = [state.width[0], state.height[0]];
   if (view.changes !== before) return false;  // the hand was faster
+  size = [state.width[0], state.height[0]];
   main.querySelector("h1").textContent = state.volume || "No volume";
   main.querySelector("header p").textContent = state.volume ? describe(state) : "LOAD and the name of a file bring one.";
   page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
