@@ -184,6 +184,13 @@ def share(browser, server):
           menu.dispatchEvent(new Event('change'))}}""")
     browser.wait_for("!document.querySelector('#notice').hidden")
 
+    # A hand that still turns the volume before does not aim the view at the next one.
+    browser.run("document.querySelector('textarea').focus()")
+    browser.type('LOAD ${$root.func.file.getfilepath(, "samples/head.3d32.gz")}')
+    browser.press("Enter", 13)
+    browser.drag((400, 300), (500, 350), steps=40)
+    browser.wait_for("document.querySelector('#type').selectedOptions[0].text === 'Zemtal'")
+
 
 def watcher(server):
     """Who may only watch sees the picture, and nothing to change it with."""

@@ -305,8 +305,11 @@ function paintTime() {
 
 // Slices need another camera than bodies: the types that draw them are called planes. Videos and large pictures lie
 // like an axial slice, and fill it.
+const isFilm = type => /ffmpeg|zoom/i.test(type);
+const isFlat = type => isFilm(type) || /plane/i.test(type);
+
 async function setType(name) {
-  const film = /ffmpeg|zoom/i.test(name), flat = film || /plane/i.test(name);
+  const film = isFilm(name), flat = isFlat(name);
   await view.sent;
   if (flat !== camera.flat) await run([`! generic/view/present ${flat ? "axial" : "3d"}`]);
   if (film) await run(["! generic/view/slice axial"]);
@@ -371,12 +374,22 @@ function paintControls(state) {
   if (camera.flat) paintSlice();
 }
 
+let settled = 0;  // changes of the view by this page when it last knew everything
+
 // Commands, scripts and other people may have changed anything. Tells whether the page shows it now.
 async function refresh() {
   const before = view.changes;
   const [state] = await Promise.all([view.state(), fillMenus(page.type, page.mode)]);
   if (!state) return location.reload();
   if (view.changes !== before) return false;  // the hand was faster
+  const moved = view.changes !== settled;
+  settled = view.changes;
+  if (moved && state.volume && shownVolume && state.volume !== shownVolume) {
+    // The hand has aimed the view at the volume before, which was still there.
+    shownVolume = state.volume;
+    await run([`! generic/view/present ${shownKind()}`]);
+    return refresh();
+  }
   size = [state.width[0], state.height[0]];
   main.querySelector("h1").textContent = state.volume || "No volume";
   main.querySelector("header p").textContent = state.volume ? describe(state) : "LOAD and the name of a file bring one.";
@@ -415,6 +428,14 @@ async function refresh() {
 async function follow() {
   await run(["! generic/view/follow"]).catch(() => {});
   await refresh().catch(() => {});
+}
+
+// A command may have chosen a type that needs the other camera.
+async function followCommand() {
+  const type = () => page.type.selectedOptions[0]?.text ?? "";
+  const before = type();
+  await follow();
+  if (volume && type() !== before && isFlat(type()) !== camera.flat) await setType(type());
 }
 
 // ---- Start ----
@@ -474,7 +495,7 @@ async function start() {
   new ResizeObserver(followSize).observe(canvas);
   watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
   listenToControls();
-  openConsole(() => inTurn(follow));
+  openConsole(() => inTurn(followCommand));
   canvas.focus();
 }
 
