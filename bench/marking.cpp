@@ -1,6 +1,13 @@
 // Marking commands on a volume of 512 x 512 x 256 voxels, beside plain ways and libraries that do the same.
 //
-//   bench_marking [WORKERS [TEXT]]    measures what has the text in its name
+//   bench_marking [WORKERS [TEXT]]             measures what has the text in its name
+//   bench_marking WORKERS DATA COMMAND...      measures these command lines; DATA is one of:
+//     body     a body with holes, and the specks that a threshold leaves
+//     full     all voxels in class 1
+//     noise    classes 0 and 1 at random
+//     plates   every other slice in class 1
+//     surface  class 33 where air meets the body, with its normals
+//     lattice  lines of class 1 that touch nowhere
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -22,9 +29,11 @@
 #endif
 
 #include "core/global_state.h"
+#include "core/vectors.h"
 #include "language/command.h"
 #include "tests/support/staged_module.h"
 #include "view/view.h"
+#include "volume/placement.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"
 
@@ -34,11 +43,12 @@ static std::string only;
 static std::vector<uint8_t> start;  // the classes before each command
 static voxels<uint8_t> classes;
 
-// The best of several runs. `prepare` is not measured.
+// The best of several runs, of slow steps fewer. `prepare` is not measured.
 template <class Prepare, class Step>
 static void measure(const std::string& what, Prepare prepare, Step step) {
   double best = 1e300, processor = 1e300;  // the latter hardly depends on what else the machine does
-  for (int run = 0; run < 11; ++run) {
+  double all = 0;
+  for (int run = 0; run < 11 && all < 3000; ++run) {
     prepare();
     const auto begin = std::chrono::steady_clock::now();
     const clock_t before = clock();
@@ -46,6 +56,7 @@ static void measure(const std::string& what, Prepare prepare, Step step) {
     processor = std::min(processor, 1000.0 * static_cast<double>(clock() - before) / CLOCKS_PER_SEC);
     const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - begin;
     best = std::min(best, time.count());
+    all += time.count();
   }
   printf("%-50s %8.2f ms, %8.2f ms of all processors\n", what.c_str(), best, processor);
   fflush(stdout);
@@ -123,10 +134,22 @@ static void measure_cimg(int x, int y, int z) {
 #endif
 }
 
+// The class of a voxel in other data than a body.
+static int other_class(const std::string& data, int x, int y, int z, std::minstd_rand& random) {
+  if (data == "full") return 1;
+  if (data == "noise") return random() >> 8 & 1;
+  if (data == "plates") return z & 1;
+  if (data == "lattice") return (x & 1) == 0 && (y & 1) == 0;
+  printf("no such data: %s\n", data.c_str());
+  exit(1);
+}
+
 int main(int argc, char** argv) {
   global_config.threads = argc > 1 ? atoi(argv[1]) : 8;
   if (argc > 2) only = argv[2];
-  const staged_module module("command", "tagsort");
+  vec_init();
+  const staged_module module("command", "tagsort"), reach("command", "tagreach"),
+      surgery("command", "surgery"), experimental("command", "experimental"), tagtone("command", "tagtone");
   voxelfield volume{};
   volume.dimensions = 3;
   volume.size = volume.clip.max = {{width, height, depth, 1, 1, 1, 1, 1}};
@@ -155,6 +178,27 @@ int main(int argc, char** argv) {
         start[i] = (body && texture > -0.05) || random() % 500 == 0;
       }
     }
+  }
+  if (argc > 3) {
+    if (only == "surface") {
+      std::ranges::transform(start, classes.data, [](uint8_t inside) { return 2 * inside; });
+      scoped_context context;
+      std::string words = "33";
+      command_do_action(&global_state.command, "NORM", words.data(), &context);
+      std::copy_n(classes.data, start.size(), start.begin());
+    }
+    for (size_t i = 0; only != "body" && only != "surface" && i < start.size(); ++i) {
+      const int column = static_cast<int>(i % width), row = static_cast<int>(i / width % height);
+      start[i] =
+          static_cast<uint8_t>(other_class(only, column, row, static_cast<int>(i / width / height), random));
+    }
+    for (int i = 3; i < argc; ++i) {
+      const std::string line = argv[i];
+      const size_t end = std::min(line.find(' '), line.size());
+      measure_command(line.substr(0, end), line.substr(std::min(end + 1, line.size())));
+    }
+    extrafield_del_all(&volume.fields);
+    return 0;
   }
   const auto inside =
       std::search_n(start.begin() + start.size() / 2, start.end(), 20, 1) - start.begin() + 10;
