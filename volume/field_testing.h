@@ -19,7 +19,7 @@ using field_ptr = std::unique_ptr<extrafield, field_delete>;
 template <class Body>
 void with_workers(Body&& body) {
   const int before = global_config.threads;
-  for (const int workers : {0, 1, 3, 8}) {
+  for (const int workers : {0, 1, 3, 32}) {
     CAPTURE(workers);
     global_config.threads = workers;
     body();
