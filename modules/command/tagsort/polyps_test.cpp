@@ -99,8 +99,12 @@ TEST_CASE("patches that stay near a normal are polyps") {
   vec_init();
   const staged_module module("command", "tagsort");
   const marking_sets classes;
-  for (const auto& size : {std::pair{20, 20}, {-30, 25}, {0, 40}, {10, -1}}) {
-    const int height = size.first, radius = size.second;
+  const struct {
+    int height, radius;
+    int classes;  // of the volume; with 2 all of it is surface
+  } cases[] = {{20, 20, 12}, {-30, 25, 12}, {0, 40, 12}, {10, -1, 12}, {5, 10, 2}, {-60, 90, 8}};
+  for (const auto& c : cases) {
+    const int height = c.height, radius = c.radius;
     const std::string numbers = std::to_string(height) + " " + std::to_string(radius);
     CHECK(compare_all(
         "MARKCG_POLYP " + numbers + " 0-1 20",
@@ -109,7 +113,7 @@ TEST_CASE("patches that stay near a normal are polyps") {
           mark_polyps(blocks[0], 0.1 * height, 0.1 * radius);
           return "303 O.K. Marking polyps (" + numbers + ") now.";
         },
-        12));
+        c.classes));
   }
   test_volume volume(3, 3, 3);
   CHECK(answer("MARKCG_POLYP 10 10 0-3 3") == "403 Error: Input and output sets are not disjoint.");
@@ -119,17 +123,28 @@ TEST_CASE("surfaces are classified by where they leave a cylinder") {
   vec_init();
   const staged_module module("command", "tagsort");
   const marking_sets classes;
-  CHECK(compare_all("MARKCG_SURFCLASS -12 12 21 0-1 2-3,20",
-                    [&](random_volume& volume, std::vector<plain_block>& blocks) {
-                      spread_normals(&volume, &blocks);
-                      const plain_block before = blocks[0];
-                      for (size_t i = 0; i < before.classes.size(); ++i) {
-                        if (before.classes[i] > 1) continue;
-                        const int pieces = count_exits(before, i, 0.1 * -12, 0.1 * 12, 0.1 * 21);
-                        blocks[0].classes[i] = static_cast<uint8_t>(pieces == 0 ? 2 : pieces == 1 ? 3 : 20);
-                      }
-                      return "303 O.K. Classifying surfaces (12 21) now.";
-                    }));
+  const struct {
+    int lowest, highest, radius;
+    int classes;  // of the volume; with 2 all of it is surface
+  } cases[] = {{-12, 12, 21, 12}, {-12, 12, 21, 2}, {-5, 30, 50, 12}, {-5, 5, 60, 12},
+               {-10, 10, 80, 20}, {0, 0, 0, 4},     {5, -5, 30, 12},  {-9, 9, -1, 12}};
+  for (const auto& c : cases) {
+    const std::string highest = std::to_string(c.highest), radius = std::to_string(c.radius);
+    const std::string line = "MARKCG_SURFCLASS " + std::to_string(c.lowest) + " " + highest + " " + radius;
+    CHECK(compare_all(
+        line + " 0-1 2-3,20",
+        [&](random_volume& volume, std::vector<plain_block>& blocks) {
+          spread_normals(&volume, &blocks);
+          const plain_block before = blocks[0];
+          for (size_t i = 0; i < before.classes.size(); ++i) {
+            if (before.classes[i] > 1) continue;
+            const int pieces = count_exits(before, i, 0.1 * c.lowest, 0.1 * c.highest, 0.1 * c.radius);
+            blocks[0].classes[i] = static_cast<uint8_t>(pieces == 0 ? 2 : pieces == 1 ? 3 : 20);
+          }
+          return "303 O.K. Classifying surfaces (" + highest + " " + radius + ") now.";
+        },
+        c.classes));
+  }
 }
 
 namespace {
