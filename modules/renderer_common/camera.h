@@ -20,6 +20,7 @@ struct ray {
   vector3 direction;  // of length 1
   rvox position, step;
   int column, row;
+  int phase;   // 0 to 3, different from those beside, above and below it
   bool leapt;  // the position is not where it came in
 };
 constexpr int rays_together = 16;

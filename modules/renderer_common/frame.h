@@ -61,6 +61,7 @@ class frame {
         for (int x = 0; x < scene_.where->width;) {
           int count = 0;
           for (; count < rays_together && x < scene_.where->width; x += step) {
+            together[count].phase = (x / step & 1) + 2 * (number / step & 1);
             if (row.start(x, &together[count])) ++count;
           }
           kernel.trace({together, static_cast<size_t>(count)}, pixels, hits);

@@ -9,9 +9,9 @@ constexpr int32_t reached = -2;  // of a ray's hit: it met the volume, but shows
 
 // Neighbouring rays start a part of a step apart.
 inline rvox dithered(const ray& start) {
-  const int quarters = (start.column & 1) + 2 * (start.row & 1);
   const rvox& step = start.step;
-  return moved(start.position, {step.x * quarters / 4, step.y * quarters / 4, step.z * quarters / 4}, 1);
+  return moved(start.position, {step.x * start.phase / 4, step.y * start.phase / 4, step.z * start.phase / 4},
+               1);
 }
 
 template <class Voxels>
