@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -25,9 +24,7 @@ constexpr size_t longest_root = 27;  // leaves room for a number that does not r
 
 char node[18] = "65535.65535.65535";
 
-std::mutex uid_mutex;  // guards the two below
-time_t last_second = 0;
-uint32_t uids_in_second = 0;
+uid_stamps stamps;
 
 std::string first_line(const std::string& path) {
   std::string line;
@@ -126,17 +123,6 @@ std::string uuid_decimal() {
                  static_cast<uint128>(2) << 62);
 }
 
-// The second, and a number that no other identifier of this host has in it.
-std::string next_stamp() {
-  const std::lock_guard guard(uid_mutex);
-  time_t now = std::max(time(nullptr), last_second);  // the clock may be set back
-  if (now == last_second && uids_in_second >= 65535) ++now;
-  if (now != last_second) uids_in_second = 0;
-  last_second = now;
-  const uint64_t number = static_cast<uint64_t>(getpid()) << 16 | ++uids_in_second;
-  return std::to_string(now) + "." + std::to_string(number);
-}
-
 const char* new_uid(char kind) {
   thread_local char result[longest_uid + 1];
   std::string uid;
@@ -144,7 +130,7 @@ const char* new_uid(char kind) {
     uid = "2.25." + uuid_decimal();
   } else {
     const std::string arc = std::string(uid_root) + "." + kind + ".";
-    uid = arc + node + "." + next_stamp();
+    uid = arc + node + "." + stamps.next(time(nullptr));
     // 112 random bits have at most 34 digits.
     if (uid.size() > longest_uid) uid = arc + decimal(random_number() >> 16);
   }
@@ -153,6 +139,20 @@ const char* new_uid(char kind) {
 }
 
 }  // namespace
+
+std::string uid_stamps::next(time_t now) {
+  constexpr uint32_t most_in_second = 65535;
+  const std::lock_guard guard(mutex_);
+  if (process_ != getpid()) {  // numbers of processes come again, in containers at every start
+    process_ = getpid();
+    process_number_ = static_cast<uint64_t>(random_number() >> 88);
+  }
+  now = std::max(now, second_);
+  if (now == second_ && in_second_ >= most_in_second) ++now;
+  if (now != second_) in_second_ = 0;
+  second_ = now;
+  return std::to_string(now) + "." + std::to_string(process_number_ << 16 | ++in_second_);
+}
 
 const char* host_identifier() {
   static const std::string identifier = find_host_identifier();

@@ -1,7 +1,12 @@
 // Identifiers, dates and times as DICOM objects carry them.
 #pragma once
 
+#include <sys/types.h>
+
+#include <cstdint>
 #include <ctime>
+#include <mutex>
+#include <string>
 
 #include "core/export.h"
 
@@ -18,3 +23,17 @@ ZT_API const char* oid_get_dicom_time(time_t time);
 ZT_API const char* oid_get_dicom_date(time_t time);
 // 12 hexadecimal digits that stay the same on this machine.
 ZT_API const char* host_identifier();
+
+// The ends of identifiers: a second, and a number of which this process alone has the upper part. Neither a
+// clock that is set back nor a program that starts anew at an earlier time makes one of them again.
+class uid_stamps {
+ public:
+  std::string next(time_t now);
+
+ private:
+  std::mutex mutex_;  // guards all below
+  pid_t process_ = 0;
+  uint64_t process_number_ = 0;
+  time_t second_ = 0;
+  uint32_t in_second_ = 0;
+};

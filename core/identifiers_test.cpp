@@ -78,6 +78,18 @@ TEST_CASE("DICOM identifiers are legal and never repeat") {
   oid_init();
 }
 
+TEST_CASE("DICOM identifiers do not repeat when the clock is set back") {
+  std::set<std::string> made;
+  size_t count = 0;
+  for (int start = 0; start < 2; ++start) {  // the program starts anew, and lives through the same hour again
+    uid_stamps stamps;
+    for (const time_t now : {5000, 5001, 1400, 1400, 5001, 5002, 0}) {
+      for (int i = 0; i < 30000; ++i, ++count) made.insert(stamps.next(now));  // more than fit into a second
+    }
+  }
+  CHECK(made.size() == count);
+}
+
 TEST_CASE("two processes make different DICOM identifiers") {
   setenv("MIREL_UID_ROOT", "1.2.3", 1);
   oid_init();

@@ -239,8 +239,8 @@ void view_merge_renderers(view* where) {
   }
   renderer* const current = where->current_renderer;
   const bool drawn = !right.layers.empty() && current && current->type;
+  postprocess_generic_view(where);  // before thin lines and texts, which it would take for speckle
   if (drawn && current->type->drawoverlay) current->type->drawoverlay(where, current);
-  postprocess_generic_view(where);
   show_own_caption(where);
   where->changed |= VIEW_REDISPLAY;
 }

@@ -163,6 +163,19 @@ TEST_CASE("a merge tells what changed, draws overlays, leaves out what is switch
   CHECK(overlays == 1);
 }
 
+TEST_CASE("filters of a view leave alone what is drawn over its layers") {
+  test_view where(20, 20);
+  test_renderer& layer = where.add_layer();
+  std::ranges::fill_n(layer.pixels().data, 400, rpix{0, 0, 0, 0xffff, 100});
+  renderer_type type;
+  type.drawoverlay = [](view* over, renderer*) { view_getrenderpix(over, 10, 10)->r = 0xffff; };
+  layer.type = &type;
+  where.current_renderer = &layer;
+  where.postflags = 1;  // median
+  view_merge_renderers(&where);
+  CHECK(where.pixels()(10, 10).r == 0xffff);
+}
+
 TEST_CASE("painting marks the voxels that show") {
   const volume_world world;
   voxelfield* const volume = make_volume("Main", sizes(4, 4, 4));

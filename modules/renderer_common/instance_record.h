@@ -34,12 +34,24 @@ class instance_record {
     if (field && extrafield_del(&instance->fields, field) == 0) extrafield_free(field);
   }
   void remove_all() const {
-    for (const view* where = viewroot; where; where = where->next) {
-      for (const renderer_node* node = where->renderers; node; node = node->next) remove(node->instance);
-    }
+    each_instance([this](const view&, renderer* instance) { remove(instance); });
+  }
+  // body(view, instance, record) for all that have one.
+  template <class Body>
+  void each(Body&& body) const {
+    each_instance([&](const view& where, renderer* instance) {
+      if (T* const record = find(*instance)) body(where, instance, record);
+    });
   }
 
  private:
+  template <class Body>
+  static void each_instance(Body&& body) {
+    for (const view* where = viewroot; where; where = where->next) {
+      for (const renderer_node* node = where->renderers; node; node = node->next)
+        body(*where, node->instance);
+    }
+  }
   static void destroy(extrafield* field) { std::destroy_at(field->plane<T>()); }
   // Commands may put anything else into the list, under any name.
   extrafield* field_of(const renderer& instance) const {

@@ -5,6 +5,7 @@ import re
 import sys
 
 from browser import Browser
+from volumes import numbers
 from zemtal_server import Server, check, wait_until
 
 # The brightness of the picture in the middle of the page, in 64 x 64 places.
@@ -69,8 +70,16 @@ def look(browser, server):
     browser.run("document.querySelector('textarea').focus()")
     browser.type("CECHO ${6 * 7} <b>")
     browser.press("Enter", 13)
-    answer = browser.wait_for("document.querySelector('#answers')?.textContent")
-    check("303 O.K. 42 <b>" in answer, answer)
+    answers = "document.querySelector('#answers').textContent"
+    browser.wait_for(f"{answers}.includes('303 O.K. 42 <b>')")
+
+    # What would run for ever ends with the Escape key, and others are answered again.
+    browser.type("! for_ever")
+    browser.press("Enter", 13)
+    browser.wait_for(f"{answers}.includes('Running')")
+    browser.press("Escape", 27)
+    browser.wait_for(f"{answers}.includes('Stopped')")
+    check(line.command("CECHO on") == ["303 O.K. on"], "the command goes on")
     check(not browser.problems, browser.problems)
 
 
@@ -97,31 +106,44 @@ def slices(browser, server):
     greys = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow"
     line.command(f"CECHO ${{{greys}.max = 1020.0}}")
 
-    def shows(value, x):
-        # The page may have set the window anew meanwhile.
+    def readout(x):
+        """What is read at a place, once the picture and its window have arrived, too; others are directions."""
+        value = int(browser.wait_for(text.format("readout")).split()[0])
         low, high = map(float, line.command(f"CECHO ${{{greys}.min}} ${{{greys}.max}}")[0].split()[2:])
-        return abs(browser.run(f"{GREY}({x}, 330)") - 255 * (value - low) / (high - low)) < 8
+        fits = abs(browser.run(f"{GREY}({x}, 330)") - 255 * (value - low) / (high - low)) < 8
+        return (value,) if fits or value > 1000 else None
 
     values = set()
     for x in range(420, 600, 20):
         mouse("mouseMoved", 1, 690)  # away, so that nothing old is read
         browser.wait_for(text.format("readout") + " === ''")
         mouse("mouseMoved", x, 330)
-        value = int(browser.wait_for(text.format("readout")).split()[0])
-        if value <= 1000:  # others are directions of surfaces
-            wait_until(lambda: shows(value, x), f"{value} at {x}")
-            values.add(value)
-    check(len(values) > 2, f"bone, flesh and brain: {values}")
+        values.update(wait_until(lambda: readout(x), f"another grey at {x}"))
+    check(len([value for value in values if value <= 1000]) > 2, f"bone, flesh and brain: {values}")
 
     choose("coronal")
     choose("axial")
     browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
-    # Clicks that follow each other faster than the program answers count in their order.
+    # Of clicks that follow each other faster than the program answers the last one counts, and a wheel that still
+    # turns does not bring back what was there before.
     browser.run("for (const i of [2, 1, 2, 3]) document.querySelectorAll('#kinds button')[i].click()")
+    for _ in range(5):
+        mouse("mouseWheel", *place, deltaX=0, deltaY=120)
     browser.wait_for("document.querySelector('#kinds [value=\"sagittal\"]').ariaPressed === 'true'")
+    browser.wait_for("!document.querySelector('#kinds .asked')")
+    check(line.command("CECHO ${$root.func.vector.getmaxaxis($root.view.Main.cam.dir)}") == ["303 O.K. x-"],
+          "the program shows another slice than the page")
     choose("axial")
     check(browser.run(text.format("sides")).strip() == "ALPR", "still seen from the feet")
     browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
+
+    # A window of another shape shows all of the head, too, in a slice of 176 x 225.6 mm.
+    for width, height in ((400, 700), (900, 420), (1000, 700)):
+        browser.call("Emulation.setDeviceMetricsOverride", width=width, height=height, deviceScaleFactor=1, mobile=False)
+        wait_until(lambda: numbers(line, "$root.view.Main.size.x") == [width], "the view does not follow")
+        wait_until(lambda: min(numbers(line, "$root.view.Main.size.x / $root.view.Main.zoom / 176",
+                                       "$root.view.Main.size.y / $root.view.Main.zoom / 225.6")) > 0.9, "parts are cut off")
+
     choose("3d")
     mouse("mouseMoved", 500, 331)
     browser.wait_for(text.format("readout") + ".includes('class 34')")  # skin
@@ -154,6 +176,21 @@ def share(browser, server):
     browser.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
     browser.wait_for("document.querySelector('#cut').value === '0'")
 
+    # "gradlite" draws no contours of a volume without distances: better to be told than to wait for a picture.
+    for menu, name in (("type", "gradlite"), ("mode", "KES")):
+        browser.wait_for(f"Array.from(document.querySelectorAll('#{menu} option')).some(o => o.text === '{name}')")
+        browser.run(f"""{{const menu = document.querySelector('#{menu}');
+          menu.selectedIndex = Array.from(menu.options).findIndex(option => option.text === '{name}');
+          menu.dispatchEvent(new Event('change'))}}""")
+    browser.wait_for("!document.querySelector('#notice').hidden")
+
+    # A hand that still turns the volume before does not aim the view at the next one.
+    browser.run("document.querySelector('textarea').focus()")
+    browser.type('LOAD ${$root.func.file.getfilepath(, "samples/head.3d32.gz")}')
+    browser.press("Enter", 13)
+    browser.drag((400, 300), (500, 350), steps=40)
+    browser.wait_for("document.querySelector('#type').selectedOptions[0].text === 'Zemtal'")
+
 
 def watcher(server):
     """Who may only watch sees the picture, and nothing to change it with."""
@@ -166,7 +203,8 @@ def watcher(server):
 
 
 def main():
-    with Server(sys.argv[1], sample=True) as server, Browser(1000, 700) as browser:
+    endless = {"for_ever": ": again\nCECHO x\nGOTO again\n"}
+    with Server(sys.argv[1], sample=True, macros=endless) as server, Browser(1000, 700) as browser:
         look(browser, server)
         slices(browser, server)
         share(browser, server)

@@ -194,6 +194,7 @@ def test_storage(folder):
             service.kill()
     (arrived,) = (folder / "in").iterdir()
     check(b"Doe^Jane" in arrived.read_bytes(), "the patient's name")
+    check(b"\x20\0\x60\0" in arrived.read_bytes(), "the side of the body, which pictures must have")
     told = run("mirel_dicom_to_P5", arrived, "-H").stdout.decode()
     for identifier in ("0008,0018", "0020,000d", "0020,000e"):
         check(re.search(rf"\({identifier}\)\w+:\t1\.2\.99\.", told), f"{identifier} under the site's root: {told}")

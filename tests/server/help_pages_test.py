@@ -1,6 +1,7 @@
 """Every command has a help page, and the examples on the pages are true."""
 
 import pathlib
+import re
 import sys
 import textwrap
 
@@ -49,6 +50,15 @@ with Server(program) as server:
                           "threshold": "MARKCG"}.items():
         found = [row[5:].split()[0] for row in server.line().command(f"APROPOS {word}")[:-1]]
         check(command in found, f"{word}: {found}")
+
+    # The guide to functions names all that there are.
+    line = server.line()
+    line.command("DECLARE struct $file")
+    line.command('CECHO .${$file = $root.func.file.open("functions", "wct"), '
+                 "$root.func.var.serialize($file, $root.func), $file.close()}")
+    functions = re.findall(r"\(function\) +(\w+):", (server.work / "functions").read_text())
+    described = set(re.findall(r"\w+", (pages / "FUNCTIONS.txt").read_text()))
+    check("sqrt" in functions and described.issuperset(functions), f"not in the guide: {set(functions) - described}")
 
     # The script of the guide writes a table of a folder's scans; what is no scan is left out.
     server.write("macros/table", script(pages / "SCRIPTS.txt") + "\n")

@@ -5,7 +5,7 @@ import os
 import subprocess
 import sys
 
-from zemtal_server import DATA, Server, check, wait_until
+from zemtal_server import Server, check, wait_until
 
 
 class Screen:
@@ -47,9 +47,8 @@ class Screen:
         self.run("xdotool", *map(str, words))
 
 
-with Screen() as screen, Server(sys.argv[1], display=screen.name) as server:
+with Screen() as screen, Server(sys.argv[1], display=screen.name, sample=True) as server:
     line = server.line()
-    line.command("LOAD " + str(DATA / "letters.3d32"))
 
     def value(expression):
         return line.command(f"CECHO ${{{expression}}}")[0].removeprefix("303 O.K. ")

@@ -2,6 +2,7 @@
 
 import sys
 
+from volumes import numbers
 from zemtal_server import DATA, Server, check, wait_until
 
 with Server(sys.argv[1]) as server:
@@ -60,3 +61,22 @@ with Server(sys.argv[1]) as server:
     act("MMOVE 90 90")
     wait_until(lambda: value("$root.view.Main.size.x") == "320", "the view does not fit its window again")
     check(value("$root.view.Main.viewflags & 1") == "0", "the view shows no texts")
+
+    # Whoever watches sees new volumes in the middle of the picture, those in the same place from where they look.
+    # Views that were aimed at them stay.
+    def shown(kind, *commands):
+        for command in commands:
+            line.command(command)
+        wait_until(lambda: value("$root.shown.volume") == value("$root.vol.current.name"), f"{commands}: not followed")
+        check(value("$root.view.Main.camgeometry") == kind, f"{commands}: another kind of picture")
+        return numbers(line, *(f"$root.view.Main.cam.pos.{axis}" for axis in "xyz"))
+
+    shown("0", "CECHO ${$root.shown.watched = 1}", "VOL_ADD large 100 90 80")
+    line.command("! generic/view/present axial")
+    line.command("! generic/view/scroll 7")
+    below = numbers(line, "$root.view.Main.cam.pos.z")
+    check(shown("4", "VOL_ADD as_large 100 90 80")[2:] == below, "the next volume is seen elsewhere")
+    shown("0", "! generic/view/present 3d", "VOL_ADD small 10 10 10")
+    line.send("VOL_ADD aimed 20 20 20\nCECHO ${$root.view.Main.cam.pos.x = 7.0}\n")
+    wait_until(lambda: value("$root.shown.volume") == "aimed", "not followed")
+    check(value("$root.view.Main.cam.pos.x") == "7.000000", "the view does not stay where it was aimed")

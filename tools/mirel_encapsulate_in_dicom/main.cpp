@@ -52,6 +52,7 @@ std::vector<std::string> keys_of_object(bool document) {
   constexpr int behind_those_of_scanners = 9000;
   add_key(keys, "0020,0011", std::to_string(behind_those_of_scanners));
   add_key(keys, "0020,0013", "1");
+  if (!document) add_key(keys, "0020,0060", "");  // the side of the body is not known, but must be there
   return keys;
 }
 

@@ -2,6 +2,7 @@
 #include "language/module.h"
 #include <unistd.h>
 #include <algorithm>
+#include <cstring>
 
 #include "commands/object_references.h"
 #include "core/paths.h"
@@ -82,7 +83,9 @@ int renderer_type_command(cmdentry* row, cmd_context* context, char* args) {
     renderer_list(nullptr, context->reply);
     return list_end(call, renderer_show(nullptr, instance));
   }
-  const std::string mode = rm2string(instance, instance->rendermodenum);
+  // Kept where the new type has it, too; but where there is only one, nobody has chosen it.
+  const bool had_choice = strcmp(rm2string(instance, 1), "-") != 0;
+  const std::string mode = rm2string(instance, had_choice ? instance->rendermodenum : -1);
   const std::string name = call.word(127, "name");
   if (call.answered()) return 0;
   if (renderer_select(nullptr, name.c_str(), instance) != 0) return call.invalid("no such renderer type");

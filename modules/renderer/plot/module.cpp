@@ -252,13 +252,10 @@ cmdentry commands[] = {
 
 // Charts are made of meshes, which change without a word to the renderers.
 int follow_meshes(cmdentry*, cmd_context*, char*) {
-  for (const view* where = viewroot; where; where = where->next) {
-    for (const renderer_node* node = where->renderers; node; node = node->next) {
-      renderer* const instance = node->instance;
-      const plotData* const plot = instance->type == &plot_type ? plots.find(*instance) : nullptr;
-      if (plot && plot->scene_shown != global_state.scene_changes) instance->changed |= RENDERER_CHANGED;
-    }
-  }
+  plots.each([](const view&, renderer* instance, const plotData* plot) {
+    if (instance->type != &plot_type || plot->scene_shown == global_state.scene_changes) return;
+    instance->changed |= RENDERER_CHANGED;
+  });
   return 0;
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "commands/command_call.h"
+#include "core/global_state.h"
 #include "core/tokenise.h"
 #include "gui/view_overlays.h"
 #include "language/module.h"
@@ -30,6 +31,7 @@ struct rasterbuf_settings {
   double position[2] = {0, 0};          // in the field, in pixels
   double directions[4] = {1, 0, 0, 1};  // from a pixel to the next in its row, and in its column
   double origin[2] = {0, 0};            // where the view shows that position, as parts of its size
+  uint32_t shown = 0;                   // stamp of the field in the last frame
 };
 
 constexpr instance_record<rasterbuf_settings> records{"Rasterbuf"};
@@ -41,6 +43,13 @@ rasterbuf_settings* rasterbuf_getdata(renderer* instance) {
 
 // ---- The picture ----
 
+bool belongs_to(const view& where, const renderer& instance, const extrafield* field) {
+  for (extrafield* list : {where.fields, instance.fields}) {
+    if (extrafield_get_byname(&list, field->name) == field) return true;
+  }
+  return false;
+}
+
 // 16 binary places, as far as sums of them stay within 64 bits.
 int64_t to_steps(double pixels) {
   constexpr double most = 1LL << 44;
@@ -50,10 +59,12 @@ int64_t to_steps(double pixels) {
 void rasterbuf_renderframe(view* where, renderer* instance, int quality) {
   frame next(where, instance, quality);
   if (!next.find_volume() || !next.find_buffers()) return;
-  const rasterbuf_settings* const settings = rasterbuf_getdata(instance);
+  rasterbuf_settings* const settings = rasterbuf_getdata(instance);
   if (!settings) return;
-  picture<rpix> source(field_get(settings->field.c_str(), GF_RENDERER, instance));
+  const extrafield* const field = field_get(settings->field.c_str(), GF_RENDERER, instance);
+  picture<rpix> source(field);
   if (!source) return;
+  settings->shown = field->version;
   // Before it is drawn over.
   std::vector<rpix> copy;
   if (source.data == picture<rpix>(instance->fields, "RB right").data) {
@@ -201,10 +212,31 @@ cmdentry commands[] = {
     {},
 };
 
+// Fields change without a word to the renderers, as the pictures of other views do. Those of the same view
+// change with every frame.
+int follow_fields(cmdentry*, cmd_context*, char*) {
+  records.each([](const view& where, renderer* instance, const rasterbuf_settings* settings) {
+    if (instance->type != &rasterbuf_type) return;
+    const extrafield* const field = field_get(settings->field.c_str(), GF_RENDERER, instance);
+    if (!field || field->version == settings->shown || belongs_to(where, *instance, field)) return;
+    instance->changed |= RENDERER_CHANGED;
+  });
+  return 0;
+}
+
+cmdentry events[] = {
+    {.name = "RasterbufFollowsField",
+     .help = "Draws pictures again when those that they show change.",
+     .handler = follow_fields,
+     .offset = EVENT_POSTRENDER},
+    {},
+};
+
 void rasterbuf_reregister() {
   command_register(&rasterbuf_type.bindings.command, "RB special commands", commands, rasterbuf_reregister, 3,
                    500);
   renderer_register(nullptr, "Rasterbuf", &rasterbuf_type, rasterbuf_reregister, 3, 500);
+  command_register(&global_state.event, "RB events", events, rasterbuf_reregister, 3, 500);
 }
 
 }  // namespace
@@ -216,6 +248,7 @@ int mod_renderer_rasterbuf_init(void*) {
 }
 
 int mod_renderer_rasterbuf_exit(void*) {
+  command_unregister(&global_state.event, "RB events");
   renderer_unregister(nullptr, "Rasterbuf");
   command_unregister(&rasterbuf_type.bindings.command, "RB special commands");
   records.remove_all();

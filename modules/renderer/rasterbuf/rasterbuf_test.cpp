@@ -1,6 +1,7 @@
 #include <random>
 
 #include "modules/renderer_common/plain_rays_testing.h"
+#include "view/render.h"
 
 namespace {
 
@@ -94,6 +95,25 @@ TEST_CASE_FIXTURE(field_world, "a renderer can show its own last picture, and fa
   hits(2, 2) = {1, 2, 3};
   draw();
   CHECK(hits(2, 2) == rvox_novox);
+}
+
+TEST_CASE_FIXTURE(field_world, "pictures follow those of other views, but not their own") {
+  view* const other = add_current("Other");
+  extrafield* const made = rasterbuf_alloc("Made", 4, 4);
+  extrafield_add(&other->fields, made);
+  view_set_current(where);
+  currenderer = instance;
+  for (const bool own : {false, true}) {
+    CAPTURE(own);
+    run("RB_FIELD", own ? "/view/Main/RB right" : "/view/Other/Made");
+    view_render();
+    view_render();
+    CHECK_FALSE((instance->changed & RENDERER_CHANGED));
+    extrafield_changed(own ? extrafield_get_byname(&where->fields, "RB right") : made);
+    view_render();
+    const bool marked = instance->changed & RENDERER_CHANGED;
+    CHECK(marked == !own);
+  }
 }
 
 TEST_CASE_FIXTURE(field_world, "what the commands for fields answer") {

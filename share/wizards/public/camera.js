@@ -14,6 +14,7 @@ export class Camera {
   flat = false;  // shows the slice in which it stands
   zoom = 45;     // field of view from top to bottom in degrees; of slices the dots of the picture for each unit
   dots = 1;      // of the picture for a pixel of the page
+  tiles = [1, 1];  // slices beside and above each other in one picture
   centre = [0, 0, 0];
 
   get distance() {
@@ -55,6 +56,7 @@ export class Camera {
     this.zoom = this.flat ? Math.min(Math.max(this.zoom * factor, 1e-4), 1e4)
                           : Math.min(Math.max(half * 360 / Math.PI, 0.5), 120);
     const change = before - this.pixelSize(height);
+    if (Math.max(...this.tiles) > 1) return;  // each has a middle of its own
     this.position = add(add(this.position, this.right, x * change), this.down, y * change);
   }
 
@@ -70,10 +72,11 @@ export class Camera {
     if (this.down[2] > 0.001) this.aim(forward, scaled(right, -1));
   }
 
-  // For a picture of another width and height: what its shorter side shows stays.
-  reshape(before, after) {
+  // For a picture of another width and height: a slice that was seen whole stays so, and what the shorter side shows
+  // of a body.
+  reshape(before, after, edges) {
     if (this.flat) {
-      this.zoom *= Math.min(...after) / Math.min(...before);
+      this.zoom *= this.#fittingZoom(edges, ...after) / this.#fittingZoom(edges, ...before);
       return;
     }
     const share = ([width, height]) => Math.min(width / height, 1);
@@ -88,9 +91,22 @@ export class Camera {
     else this.#stepBack(edges, width / height);
   }
 
-  #fitSlice(edges, width, height) {
+  // Shows a slice with these edges from border to border.
+  #fittingZoom(edges, width, height) {
     const extent = direction => edges.reduce((sum, edge) => sum + Math.abs(dot(edge, direction)), 0);
-    this.zoom = 0.96 * this.dots * Math.min(width / extent(this.right), height / extent(this.down));
+    const [columns, rows] = this.tiles;
+    return Math.min(width / columns / extent(this.right), height / rows / extent(this.down));
+  }
+
+  // Slices that were seen whole stay so.
+  divide(tiles, size, edges) {
+    const before = this.#fittingZoom(edges, ...size);
+    this.tiles = tiles;
+    this.zoom *= this.#fittingZoom(edges, ...size) / before;
+  }
+
+  #fitSlice(edges, width, height) {
+    this.zoom = 0.96 * this.dots * this.#fittingZoom(edges, width, height);
     this.position = add(this.centre, this.forward, -this.distance);
   }
 

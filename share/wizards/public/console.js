@@ -10,6 +10,7 @@ const typed = [];  // earlier commands; `recalled` is the one shown
 let recalled = 0;
 let commands = [];  // name and help of each
 let afterCommand;
+const running = new Set();  // what stops each command that has no reply yet
 
 function element(name, text, kind = "") {
   const result = document.createElement(name);
@@ -36,13 +37,18 @@ async function answer(text) {
   typed.push(text);
   recalled = typed.length;
   const block = element("pre", "");
+  block.append(element("span", lines.join("\n") + "\n", "command"), element("span", "Running. Escape stops it.", "waiting"));
   answers.append(block);
-  const replies = await run(lines.map(asText)).catch(() => lines.map(() => "500 The program does not answer."));
+  answers.scrollTop = answers.scrollHeight;
+  const stop = new AbortController();
+  running.add(stop);
+  const problem = () => stop.signal.aborted ? "Stopped." : "500 The program does not answer.";
+  const replies = await run(lines.map(asText), stop.signal).catch(() => lines.map(problem));
+  running.delete(stop);
   if (!replies) return location.reload();
-  lines.forEach((line, i) => {
-    block.append(element("span", line + "\n", "command"));
-    block.append(...(replies[i] ?? "").replace(/\n$/, "").split("\n").map(replyLine));
-  });
+  block.replaceChildren(...lines.flatMap((line, i) => [
+    element("span", line + "\n", "command"), ...(replies[i] ?? "").replace(/\n$/, "").split("\n").map(replyLine),
+  ]));
   answers.scrollTop = answers.scrollHeight;
   afterCommand();
 }
@@ -81,7 +87,8 @@ export async function openConsole(done) {
       event.preventDefault();
       form.requestSubmit();
     } else if (event.key === "Escape") {
-      answers.replaceChildren();
+      if (running.size) running.forEach(stop => stop.abort());
+      else answers.replaceChildren();
     } else if (event.key === "Tab" && hints.firstChild) {
       event.preventDefault();
       hints.querySelector("button").click();

@@ -9,9 +9,9 @@ async function ask(address, options) {
 }
 
 // Runs command lines one after the other; they share their variables. Gives the reply to each, or null when
-// nobody is logged in.
-export async function run(lines) {
-  const {status, text} = await ask("/CMD/XML", {method: "POST", body: bytes(lines.join("\n") + "\n")});
+// nobody is logged in. Whoever aborts the signal stops them.
+export async function run(lines, signal) {
+  const {status, text} = await ask("/CMD/XML", {method: "POST", body: bytes(lines.join("\n") + "\n"), signal});
   if (status === 403) return null;
   return Array.from(text.matchAll(/<result>([^]*?)<\/result>\n(?=<result>|<success>)/g), match => match[1]);
 }

@@ -47,6 +47,7 @@ export class View {
       position: vector(`${this.path}.cam.pos`), forward: vector(`${this.path}.cam.dir`),
       right: vector(`${this.path}.cam.right`), down: vector(`${this.path}.cam.down`), zoom: `${this.path}.zoom`,
       width: `${this.path}.size.x`, height: `${this.path}.size.y`, geometry: `${this.path}.camgeometry`,
+      columns: `${this.path}.mosaic.x`, rows: `${this.path}.mosaic.y`,
       size: vector(`${volume}.size`, 0), scale: vector(`${volume}.scale`), corner: vector(`${volume}.offset`),
       x: vector(`${volume}.turn[0]`), y: vector(`${volume}.turn[1]`), z: vector(`${volume}.turn[2]`),
       times: `${volume}.size[3]`, time: `${this.renderer}.selectedpoint[3]`,

@@ -42,13 +42,25 @@ let pictures = 0;  // counts those shown
 let refining = 0;
 let watching = false;  // without the right to change anything
 
-async function show(blob) {
+let unproven = false;  // nobody has seen yet what a renderer or a mode shows
+
+// Whether there is anything beside the cube in its corner.
+function showsNothing(bitmap) {
+  const small = new OffscreenCanvas(64, 64).getContext("2d");
+  small.drawImage(bitmap, 0, 0, 64, 64);
+  return !small.getImageData(0, 0, 64, 52).data.some((value, i) => i % 4 < 3 && value > 12);
+}
+
+async function show(blob, exact = false) {
   const bitmap = await createImageBitmap(blob);
+  const nothing = exact && unproven && showsNothing(bitmap);
+  if (exact) unproven = false;
   canvas.width = bitmap.width;
   canvas.height = bitmap.height;
   frame.transferFromImageBitmap(bitmap);
   ++pictures;
   page.notice.hidden = true;
+  if (nothing) tell("Nothing of this volume shows in this mode.");
   if (!watching && !canvas.matches(":active")) read();
 }
 
@@ -60,7 +72,7 @@ function refineLater() {
     const before = pictures;
     const reply = await fetch(view.address("PNG/1"), {cache: "no-store"}).catch(() => null);
     const blob = reply?.ok && await reply.blob();
-    if (blob && pictures === before) show(blob);
+    if (blob && pictures === before) show(blob, true);
     if (!watching) await inTurn(follow);
   }, 700);
 }
@@ -75,7 +87,7 @@ function tell(text) {
   page.notice.hidden = false;
 }
 
-const noTexts = 0x1;  // a flag of views
+const noTexts = 0x1, centred = 0x4;  // flags of views
 
 function followSize() {
   camera.dots = Math.min(devicePixelRatio, 2);
@@ -84,22 +96,29 @@ function followSize() {
   view.resize(...wanted);
   view.set({viewflags: `${view.path}.viewflags | ${noTexts}`});  // the page shows texts of its own
   const {zoom} = camera;
-  camera.reshape(size, wanted);
+  if (volume) camera.reshape(size, wanted, volume.edges);
   if (camera.zoom !== zoom) view.set({zoom: camera.zoom.toFixed(6)});
   size = wanted;
 }
 
 // ---- The camera ----
 
-function look() {
+let asked = null;  // the kind of picture that is not there yet
+
+function aim() {
   view.look(camera);
   if (camera.flat && volume) paintSlice();
+}
+
+// The hand would move what was there before.
+function look() {
+  if (!asked) aim();
 }
 
 function fit() {
   camera.fit(volume.edges, canvas.clientWidth, canvas.clientHeight);
   if (!camera.flat) view.setRenderer({light: Math.round(8 * camera.distance)});  // a little darker at the back
-  look();
+  aim();
 }
 
 function reset() {
@@ -198,8 +217,20 @@ function paintSlice() {
 
 const shownKind = () => camera.flat ? sliceAcross(camera.forward) : "3d";
 
-// From slices to others the greys stay, and each kind stays where it was left. Who asks for the kind that is there
-// begins afresh.
+// Of clicks that are faster than the program the last one counts. Who asks twice for a kind begins afresh.
+function choose(kind) {
+  const afresh = kind === (asked?.kind ?? shownKind());
+  const mine = asked = {kind};
+  for (const button of kinds) button.classList.toggle("asked", button.value === kind);
+  inTurn(async () => {
+    if (asked === mine && (afresh || kind !== shownKind())) await present(kind).catch(() => {});
+    if (asked !== mine) return;
+    asked = null;
+    for (const button of kinds) button.classList.remove("asked");
+  });
+}
+
+// From slices to others the greys stay, and each kind stays where it was left.
 async function present(kind) {
   const turn = camera.flat && kind !== "3d" && kind !== shownKind();
   if (turn) left[shownKind()] = {position: camera.position, zoom: camera.zoom, size};
@@ -208,9 +239,9 @@ async function present(kind) {
   const known = await refresh();
   const before = turn && left[kind];
   if (known && before) {
-    camera.position = before.position;
-    camera.zoom = before.zoom * Math.min(...size) / Math.min(...before.size);
-    look();
+    Object.assign(camera, {position: before.position, zoom: before.zoom});
+    camera.reshape(before.size, size, volume.edges);
+    aim();
   }
   view.finish();
 }
@@ -272,19 +303,33 @@ function paintTime() {
 
 // ---- How the program draws ----
 
-// Slices need another camera than bodies: the types that draw them are called planes.
+// Slices need another camera than bodies: the types that draw them are called planes. Videos and large pictures lie
+// like an axial slice, and fill it.
+const isFilm = type => /ffmpeg|zoom/i.test(type);
+const isFlat = type => isFilm(type) || /plane/i.test(type);
+
 async function setType(name) {
-  const flat = /plane/i.test(name);
+  const film = isFilm(name), flat = isFlat(name);
   await view.sent;
   if (flat !== camera.flat) await run([`! generic/view/present ${flat ? "axial" : "3d"}`]);
+  if (film) await run(["! generic/view/slice axial"]);
   await run([`RENDERER_TYPE "${name}"`]);
+  unproven = true;
   view.finish();
+  await refresh();
+  if (!camera.flat || flat || !volume) return;
+  // Of colours and of few slices "3-D" shows a slice, too.
+  camera.flat = false;
+  view.set({camgeometry: 0, viewflags: `${view.path}.viewflags & ~${centred}`});
+  reset();
+  await view.sent;
   await refresh();
 }
 
 // What looks through several slices needs some to look through.
 async function setMode(number) {
   view.setRenderer({rendermodenum: number});
+  unproven = true;
   if (camera.flat && number > 0 && !Number(page.slab.value)) {
     page.slab.value = page.slab.max / 10;
     setSlab();
@@ -329,13 +374,23 @@ function paintControls(state) {
   if (camera.flat) paintSlice();
 }
 
+let settled = 0;  // changes of the view by this page when it last knew everything
+
 // Commands, scripts and other people may have changed anything. Tells whether the page shows it now.
 async function refresh() {
   const before = view.changes;
   const [state] = await Promise.all([view.state(), fillMenus(page.type, page.mode)]);
   if (!state) return location.reload();
-  size = [state.width[0], state.height[0]];
   if (view.changes !== before) return false;  // the hand was faster
+  const moved = view.changes !== settled;
+  settled = view.changes;
+  if (moved && state.volume && shownVolume && state.volume !== shownVolume) {
+    // The hand has aimed the view at the volume before, which was still there.
+    shownVolume = state.volume;
+    await run([`! generic/view/present ${shownKind()}`]);
+    return refresh();
+  }
+  size = [state.width[0], state.height[0]];
   main.querySelector("h1").textContent = state.volume || "No volume";
   main.querySelector("header p").textContent = state.volume ? describe(state) : "LOAD and the name of a file bring one.";
   page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
@@ -345,6 +400,9 @@ async function refresh() {
     readout.clear();
     return true;
   }
+  const tiles = [state.columns[0], state.rows[0]];
+  const divided = state.volume === shownVolume && state.zoom[0].toFixed(3) === camera.zoom.toFixed(3) &&
+                  tiles.join() !== camera.tiles.join();
   if (state.volume !== shownVolume) left = {};
   shownVolume = state.volume;
   const {unit, greyUnit} = state;
@@ -354,6 +412,11 @@ async function refresh() {
                          flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre});
   const known = [state.homeForward, state.homeRight].every(v => v.length === 3 && v.some(part => part !== 0));
   home = known ? [state.homeForward, state.homeRight] : null;
+  if (divided && camera.flat) {
+    camera.divide(tiles, size, volume.edges);
+    aim();
+  }
+  camera.tiles = tiles;
   paintControls(state);
   // A new view stands as far from the volume as that is deep, which seldom suits the window.
   const unseen = Math.abs(camera.distance - Math.hypot(...volume.edges[1])) < 0.01 * volume.radius;
@@ -365,6 +428,14 @@ async function refresh() {
 async function follow() {
   await run(["! generic/view/follow"]).catch(() => {});
   await refresh().catch(() => {});
+}
+
+// A command may have chosen a type that needs the other camera.
+async function followCommand() {
+  const type = () => page.type.selectedOptions[0]?.text ?? "";
+  const before = type();
+  await follow();
+  if (volume && type() !== before && isFlat(type()) !== camera.flat) await setType(type());
 }
 
 // ---- Start ----
@@ -384,7 +455,7 @@ async function watchOnly() {
 }
 
 function listenToControls() {
-  for (const button of kinds) button.addEventListener("click", () => inTurn(() => present(button.value)));
+  for (const button of kinds) button.addEventListener("click", () => choose(button.value));
   page.type.addEventListener("change", () => {
     const name = page.type.selectedOptions[0].text;
     inTurn(() => setType(name));
@@ -405,7 +476,8 @@ function listenToControls() {
 }
 
 async function start() {
-  const names = await evaluate("$root.view.current.name");
+  // From now on new volumes are shown as suits them.
+  const names = await evaluate("$root.view.current.name", "$root.shown.watched = 1");
   if (!names) return watchOnly();
   view = new View(names[0]);
   main.hidden = page.console.hidden = false;
@@ -423,7 +495,7 @@ async function start() {
   new ResizeObserver(followSize).observe(canvas);
   watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
   listenToControls();
-  openConsole(() => inTurn(follow));
+  openConsole(() => inTurn(followCommand));
   canvas.focus();
 }
 
