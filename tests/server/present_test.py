@@ -66,8 +66,8 @@ def main():
         owner = {"Cookie": f"session{server.port:05d}={session}"}
         line.command("CECHO ${$root.view.Main.size.x = 200, $root.view.Main.size.y = 200, $root.view.Main.viewflags |= 2}")
 
-        def show(kind):
-            check(line.command(f"! generic/view/present {kind}")[0].startswith("303 "), kind)
+        def show(kind, macro="present"):
+            check(line.command(f"! generic/view/{macro} {kind}")[0].startswith("303 "), kind)
             line.command("CECHO ${$root.view.Main.changed |= 0x408}")
             status, _, picture = server.request("GET", "/View/PNG/0/ByPos/Main/0/0/0", headers=owner)
             check(status == 200, f"{kind}: {status}")
@@ -95,6 +95,15 @@ def main():
                 flesh, bone = brightness(picture, 0.5, 0.55), brightness(picture, *place)
                 check(abs(bone - flesh) > 20, f"{name}, {kind}: bone {bone}, flesh {flesh}")
             check(value(line, "$root.view.Main.camgeometry") == "4", "slices have a camera of their own")
+
+        # Another type of renderer brings what it needs: without directions of surfaces the brightest greys.
+        line.command(f"LOAD {folder}/ct.nii")
+        show("3d")
+        before = value(line, "$root.view.Main.cam.pos.x")
+        check(brightness(show("Zemtal", "type"), 0.5, 0.5) > 100, "no projection")
+        check(value(line, "$root.view.Main.cam.pos.x") == before, "the view is moved")
+        check(brightness(show("Greyplane", "type"), 0.5, 0.5) > 30, "no slice")
+        check(value(line, "$root.view.Main.camgeometry") == "4", "the camera of a body")
 
         # Opacity by grey values: what is darker than everything hides nothing, the whole range all.
         line.command(f"LOAD {folder}/ct.nii")

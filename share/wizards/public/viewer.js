@@ -87,7 +87,7 @@ function tell(text) {
   page.notice.hidden = false;
 }
 
-const noTexts = 0x1, centred = 0x4;  // flags of views
+const noTexts = 0x1;  // a flag of views
 
 function followSize() {
   camera.dots = Math.min(devicePixelRatio, 2);
@@ -303,26 +303,11 @@ function paintTime() {
 
 // ---- How the program draws ----
 
-// Slices need another camera than bodies: the types that draw them are called planes. Videos and large pictures lie
-// like an axial slice, and fill it.
-const isFilm = type => /ffmpeg|zoom/i.test(type);
-const isFlat = type => isFilm(type) || /plane/i.test(type);
-
 async function setType(name) {
-  const film = isFilm(name), flat = isFlat(name);
   await view.sent;
-  if (flat !== camera.flat) await run([`! generic/view/present ${flat ? "axial" : "3d"}`]);
-  if (film) await run(["! generic/view/slice axial"]);
-  await run([`RENDERER_TYPE "${name}"`]);
+  await run([`! generic/view/type "${name}"`]);
   unproven = true;
   view.finish();
-  await refresh();
-  if (!camera.flat || flat || !volume) return;
-  // Of colours and of few slices "3-D" shows a slice, too.
-  camera.flat = false;
-  view.set({camgeometry: 0, viewflags: `${view.path}.viewflags & ~${centred}`});
-  reset();
-  await view.sent;
   await refresh();
 }
 
@@ -430,12 +415,12 @@ async function follow() {
   await refresh().catch(() => {});
 }
 
-// A command may have chosen a type that needs the other camera.
+// A command may have chosen a type that needs another camera: slices are drawn by planes.
 async function followCommand() {
   const type = () => page.type.selectedOptions[0]?.text ?? "";
   const before = type();
   await follow();
-  if (volume && type() !== before && isFlat(type()) !== camera.flat) await setType(type());
+  if (volume && type() !== before && /plane/i.test(type()) !== camera.flat) await setType(type());
 }
 
 // ---- Start ----
