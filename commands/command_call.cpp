@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/tokenise.h"
+#include "core/waitbar.h"
 #include "language/reply.h"
 #include "language/results.h"
 #include "view/view.h"
@@ -185,6 +186,7 @@ int command_call::color(const uint16_t* rgb) { return answer(REPLY_COLOR, rgb); 
 
 int command_call::voxels_changed(int64_t count) {
   if (answered_) return 0;
+  if (count == 0 && operation_aborted()) return stopped();
   if (count == 0) unchanged();
   const auto shown = static_cast<int>(std::min<int64_t>(count, INT32_MAX));
   rc_set_int(context_, shown);
@@ -197,8 +199,17 @@ int command_call::counted(int64_t count) {
   return ok();
 }
 
+int command_call::done(const char* text) {
+  if (operation_aborted()) return stopped();
+  return text ? ok(text) : ok();
+}
+
+int command_call::voxels_done(int64_t count) {
+  return operation_aborted() ? stopped() : voxels_changed(count);
+}
+
 int command_call::stopped() {
   if (answered_) return 0;
-  rc_set_int(context_, 0);
-  return answer(REPLY_VOXELS, 0);
+  mark_changed();
+  return fail("Stopped.");
 }

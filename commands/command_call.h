@@ -130,7 +130,13 @@ class ZT_API_CLASS command_call {
   int color(const uint16_t* rgb);     // 306
   int voxels_changed(int64_t count);  // 305, and the count as the command's result
   int counted(int64_t count);         // the same with 301
-  int stopped();                      // the same with 0: the abort key ended a command in the middle
+
+  // The same for work that is worth nothing in parts, such as a filter or a measurement: 504 "Stopped." when
+  // the abort key ended it. What marks voxels one by one answers how many there are.
+  int done() { return done(nullptr); }  // 301
+  int done(const char* text);           // 303
+  int voxels_done(int64_t count);       // 305
+  int stopped();                        // 504; what was written so far counts as changed
 
  private:
   template <class... Details>

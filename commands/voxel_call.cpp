@@ -11,6 +11,7 @@ static int type_of(const char* name) { return *name == 'N' ? EF_U16 : EF_U8; }
 
 voxel_call::voxel_call(const cmdentry* row, cmd_context* context, char* args, results result)
     : command_call(row, context, args) {
+  forget_abort();
   if (result == counts) rc_set_int(context, -1);
 }
 
@@ -87,8 +88,6 @@ extrafield* voxel_call::field_at_work(const char* name) const {
 std::vector<voxel_block> voxel_call::blocks() {
   std::vector<voxel_block> all;
   if (answered() || !volume()) return all;
-  if (!works_) forget_abort();
-  works_ = true;
   unchanged();
   std::vector<const extrafield*> needed;
   for (const auto& [name, written] : needs_) {

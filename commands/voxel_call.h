@@ -139,7 +139,6 @@ class ZT_API_CLASS voxel_call : public command_call {
 
   std::vector<field_need> needs_;
   std::optional<voxel_range> range_;
-  bool works_ = false;  // has it asked for blocks yet?
   bool gone_ = false;
 };
 
@@ -260,7 +259,7 @@ int voxel_call::set_field(const char* title, const class_selection& from, Value 
       mine.count += count_marked(mine.marks.data(), mine.marks.size());
     }
   };
-  return voxels_changed(each_slice(title, marked_row(volume()), body).count);
+  return voxels_done(each_slice(title, marked_row(volume()), body).count);
 }
 
 template <class Value>

@@ -59,11 +59,11 @@ ZT_API bool abort_wanted();
 inline void forget_abort() { std::atomic_ref(global_state.escape).store(0, std::memory_order_relaxed); }
 
 // Runs body(z) for every slice on the workers, with a progress bar, and adds up what it returns. The abort
-// key stops it between two slices, unless the work would be worth nothing without the rest.
+// key stops it between two slices, unless the work would be worth nothing without the rest. Whoever begins a
+// command forgets earlier presses: it may have several such loops, and one press ends them all.
 enum class at_abort { stop, finish };
 template <class Body>
 int64_t count_slices(const char* title, int64_t slices, Body&& body, at_abort rule = at_abort::stop) {
-  forget_abort();
   const waitbar progress(title, slices);
   std::atomic<int64_t> sum{0};
   parallel_slabs(slices, [&](int64_t first, int64_t last, int worker) {

@@ -65,7 +65,7 @@ void grey_histogram(const voxels<const uint16_t>& grey, const voxels<const uint8
     const scratch<counters> memory(1);
     counters& mine = memory[0];
     std::ranges::fill(mine, 0);
-    for (int z = static_cast<int>(first); z < last; ++z) {
+    for (int z = static_cast<int>(first); z < last && !operation_aborted(); ++z) {
       if (all) {
         count_voxels<false>(grey.slice(z), nullptr, members, mine);
       } else {

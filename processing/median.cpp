@@ -135,6 +135,7 @@ int64_t median_into_back(const voxels<const uint16_t>& grey, const voxels<uint8_
         std::optional<sliding_median> window;
         size_t filtered = 0;
         const auto filter_row = [&](int y, int z) {
+          if (abort_wanted()) return;
           if (around.has_cubes(y, z)) {
             with_cube_rows(grey, y, z, [&](const auto& rows) { cubes.medians(rows, medians.data()); });
           } else if (around.how() == median_rows::WEIGHTED || cube.reach <= largest_selected) {
@@ -177,7 +178,7 @@ class filter_in_place {
   int64_t filter_slice(int z, row_order& order) const {
     buffers b(grey_.width);
     int64_t filtered = 0;
-    for (int y = 0; y < grey_.height; ++y) {
+    for (int y = 0; y < grey_.height && !abort_wanted(); ++y) {
       order.wait_for(y, z);
       filtered += grey_.width - std::ranges::count(grey_.row(y, z), 65535);
       if (cube_.sigma > 0) {

@@ -244,8 +244,7 @@ class bundle_buffer {
 };
 
 // Adds up what kernel(bundles...) returns for all lines. The fields have the same sizes; the first one is not
-// missing. The abort key stops it between two bundles; see forget_abort(), which call.blocks() calls. All
-// memory is there before the first line changes.
+// missing. The abort key stops it between two bundles. All memory is there before the first line changes.
 template <class Kernel, class... T>
 int64_t count_bundles(const char* title, const Kernel& kernel, const line_layout<T>&... fields) {
   struct worker_state {
@@ -293,7 +292,7 @@ int64_t count_lines(const char* title, const voxels<T>& block, int axis, const K
         sum += kernel(block.row(y, static_cast<int>(z)).data(), block.width);
       return sum;
     };
-    return count_slices(title, block.depth, slice, at_abort::finish);
+    return count_slices(title, block.depth, slice);
   }
   const bool along_y = axis == 1;
   const int length = along_y ? block.height : block.depth;
@@ -316,5 +315,5 @@ int64_t count_lines(const char* title, const voxels<T>& block, int axis, const K
     }
     return sum;
   };
-  return count_slices(title, along_y ? block.depth : block.height, slice, at_abort::finish);
+  return count_slices(title, along_y ? block.depth : block.height, slice);
 }

@@ -123,13 +123,14 @@ int mod_command_experimental_filltofork2(cmdentry* row, cmd_context* context, ch
                                           });
                                         }
                                       });
+  if (operation_aborted()) return call.stopped();
   std::ranges::sort(found, {}, &found_fork::seed);  // the last one wins
   for (const auto& [seed, at, branches] : found) {
     block.classes(at.x, at.y, at.z) = static_cast<uint8_t>(to + branches - 2);
     block.grey(at.x, at.y, at.z) = static_cast<uint16_t>(to - 376);
     block.depth(at.x, at.y, at.z) = 0;
   }
-  return call.ok("Filled up to fork.");
+  return call.done("Filled up to fork.");
 }
 
 // ---- In solid tubes, which are followed from end to end ----
@@ -280,5 +281,5 @@ int mod_command_experimental_filltofork3(cmdentry* row, cmd_context* context, ch
     }
     waitbarUpdate(0, 1, 0);
   }
-  return call.ok("Fork detection completed.");
+  return call.done("Fork detection completed.");
 }

@@ -137,5 +137,5 @@ int mod_command_experimental_lowcomp(cmdentry* row, cmd_context* context, char* 
     pieces.each([&](int u, int v, int touched) { slice(u, v) = target[touched + 1]; });
     return int64_t{0};
   });
-  return call.ok();
+  return call.done();
 }

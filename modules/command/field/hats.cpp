@@ -361,7 +361,8 @@ int mod_command_field_hatop(cmdentry* row, cmd_context* context, char* args) {
     const std::vector<found_top> tops = search.tops();
     std::ranges::transform(tops, std::back_inserter(places), &found_top::x);
   });
-  if (places.empty() || operation_aborted()) return call.fail("Can't use hatop or nothing found.");
+  if (operation_aborted()) return call.stopped();
+  if (places.empty()) return call.fail("Can't use hatop or nothing found.");
   const int count = static_cast<int>(places.size());
   tcp_printf(context->reply, "303 Found %d %s.\n", count, height > 0 ? "maxima" : "minima");
   rc_set_intarray(context, count, places.data());

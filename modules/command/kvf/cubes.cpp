@@ -175,9 +175,12 @@ int filter_cubes(cmdentry* row, cmd_context* context, char* args, const cube_rul
   if (blocks.empty()) return 0;
   const cube_filter filter(rule, how, blocks.front());
   call.each_slice("KVF", filter.buffers(), [&filter](const slice_rows& slice, row_buffers& mine) {
-    for (const voxel_row& at : slice) filter.filter(at, mine);
+    for (const voxel_row& at : slice) {
+      if (abort_wanted()) return;
+      filter.filter(at, mine);
+    }
   });
-  return call.ok("Filtered");
+  return call.done("Filtered");
 }
 
 }  // namespace

@@ -132,7 +132,7 @@ struct field_call : command_call {
       using T = typename decltype(tag)::type;
       count = count_bundles(title, make(tag), field_lines<T>(*field, axis));
     });
-    return voxels_changed(count);
+    return voxels_done(count);
   }
 };
 

@@ -177,7 +177,7 @@ int filter_by_vote(cmdentry* row, cmd_context* context, char* args, const char* 
   filter_lines(&call, titles, axis, {sigma, filter_reach(sigma, factor, longest_reach(call))},
                voted_mean{weighted_rows::falloff(sigma_grey), static_cast<float>(dead), rule},
                &voxel_block::classes);
-  return call.ok("Filtered.");
+  return call.done("Filtered.");
 }
 
 }  // namespace
@@ -192,7 +192,7 @@ int mod_command_kvf_kvfs(cmdentry* row, cmd_context* context, char* args) {
   const double factor = call.double_in(0, 10, "fak=[0..10]", 2);
   if (call.answered()) return 0;
   const char* const titles[] = {"KVFx X", "KVFs Y", "KVFs Z"};
-  return call.voxels_changed(
+  return call.voxels_done(
       filter_lines(&call, titles, axis, {sigma, filter_reach(sigma, factor, longest_reach(call))},
                    similar_mean{weighted_rows::falloff(sigma_grey)}, &voxel_block::classes));
 }
@@ -217,7 +217,7 @@ int mod_command_kvf_kvfsac(cmdentry* row, cmd_context* context, char* args) {
   if (call.answered()) return 0;
   const char* const titles[] = {"KVFsAC X", "KVFsAC Y", "KVFsAC Z"};
   filter_lines(&call, titles, axis, {0, 0}, run_mean{most, tolerance});
-  return call.ok("Filtered.");
+  return call.done("Filtered.");
 }
 
 int mod_command_kvf_filtsep_kvf_zfromb(cmdentry* row, cmd_context* context, char* args) {
@@ -235,7 +235,7 @@ int mod_command_kvf_filtsep_kvf_zfromb(cmdentry* row, cmd_context* context, char
   if (call.answered()) return 0;
   const int reach = static_cast<int>(std::min<double>(sigma * factor, longest_reach(call)));
   const char* const titles[] = {"KVF_ZFB", "KVF_ZFB", "KVF_ZFB"};
-  return call.voxels_changed(
+  return call.voxels_done(
       filter_lines(&call, titles, axis, {sigma, reach},
                    similar_mean{weighted_rows::falloff(sigma_grey), weighted_rows::anywhere},
                    &voxel_block::classes, &voxel_block::depth));

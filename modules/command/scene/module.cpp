@@ -231,7 +231,9 @@ int strip_new(cmdentry* row, cmd_context* context, char* args) {
   const double angle = call.double_in(0, 180, "angle=0..180", 0);
   const voxelfield* const volume = call.current_volume();
   if (call.answered()) return 0;
+  forget_abort();
   std::unique_ptr<tristrip> strip = tristrip_create_mt(*volume, threshold);
+  if (operation_aborted()) return call.stopped();
   if (!strip) return call.fail("No surface made.");
   if (angle > 0) tristrip_simplify(strip.get(), angle);
   snprintf(strip->name, sizeof strip->name, "%s", name.c_str());

@@ -250,11 +250,11 @@ int mod_command_surgery_find_dg_neighbours(cmdentry* row, cmd_context* context, 
         }
       }
     };
-    for (int y = 0; y < block.height; ++y) {
+    for (int y = 0; y < block.height && !abort_wanted(); ++y) {
       members.each_in_row(y, z, [&](int x) { list_neighbours({x, y, z}); });
     }
   });
-  return operation_aborted() ? call.fail("Stopped.") : call.ok();
+  return call.done();
 }
 
 int mod_command_surgery_find_dg_adjpatches(cmdentry* row, cmd_context* context, char* args) {
@@ -278,9 +278,9 @@ int mod_command_surgery_find_dg_adjpatches(cmdentry* row, cmd_context* context, 
   const voxel_mask members(block.classes, from), patched(block.classes, patchset);
   nearby_patches near(block, members, patched);
   for (int step = 1; step < steps && !operation_aborted(); ++step) near.spread();
-  if (operation_aborted()) return call.fail("Stopped.");
+  if (operation_aborted()) return call.stopped();
   list_slices("Find DG AdjPatches", block.slices, descriptor, [&](int z, std::string* text) {
-    for (int y = 0; y < block.height; ++y) {
+    for (int y = 0; y < block.height && !abort_wanted(); ++y) {
       members.each_in_row(y, z, [&](int x) {
         const nearby_patches::patches found = near.at({x, y, z});
         if (found.size() < static_cast<size_t>(fewest)) return;
@@ -294,5 +294,5 @@ int mod_command_surgery_find_dg_adjpatches(cmdentry* row, cmd_context* context, 
       });
     }
   });
-  return operation_aborted() ? call.fail("Stopped.") : call.ok();
+  return call.done();
 }

@@ -109,7 +109,6 @@ int mod_command_surgery_project_to_field(cmdentry* row, cmd_context* context, ch
   };
   // The field may be the one that is projected, so it is written when all rays are done.
   std::vector<double> results(static_cast<size_t>(steps[1]) * steps[2]);
-  forget_abort();
   {
     const waitbar progress("Proj2Field", steps[2]);
     constexpr int band = 16;  // rays
@@ -123,7 +122,7 @@ int mod_command_surgery_project_to_field(cmdentry* row, cmd_context* context, ch
       }
     });
   }
-  if (operation_aborted()) return call.fail("Stopped.");
+  if (operation_aborted()) return call.stopped();
   call.changes(field, curvoxelfield);
   visit_elements(*field, [&](auto tag) {
     using T = typename decltype(tag)::type;

@@ -293,6 +293,7 @@ int mod_command_surgery_find_closest(cmdentry* row, cmd_context* context, char* 
     if (equals > 1) {
       closest = region.first_reached([&](const voxel_position& at) { return distance(at) == least; });
     }
+    if (operation_aborted()) return call.stopped();
     set_result(closest);
   }
   char text[100];
@@ -335,6 +336,7 @@ int mod_command_surgery_findg_cog(cmdentry* row, cmd_context* context, char* arg
     if (next == centre) break;
     centre = next;
   }
+  if (operation_aborted()) return call.stopped();
   rc_set_vector(context, centre.x, centre.y, centre.z);
   char text[1200];
   snprintf(text, sizeof text, "GCOG is at %.2f %.2f %.2f", centre.x, centre.y, centre.z);
@@ -376,6 +378,7 @@ int mod_command_surgery_find_moments(cmdentry* row, cmd_context* context, char* 
                         }
                       })
           .sums;
+  if (operation_aborted()) return call.stopped();
   if (sums.weight == 0) return call.fail("Error. Maybe empty set?");
 
   const affine_map map = in_world ? voxel_to_world(*call.volume()) : moved_by({0, 0, 0});

@@ -15,7 +15,7 @@ static int mark_depths(voxel_call* call, const char* title, Where where) {
     return marked;
   });
   call->mark_changed();  // all others have been written, too
-  return call->voxels_changed(count);
+  return call->voxels_done(count);
 }
 
 int mod_command_tagreach_markdg(cmdentry* row, cmd_context* context, char* args) {

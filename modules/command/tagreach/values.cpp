@@ -65,7 +65,7 @@ int mod_command_tagreach_markdg_curve(cmdentry* row, cmd_context* context, char*
       }
     });
   }
-  return call.voxels_changed(count);
+  return call.voxels_done(count);
 }
 
 int mod_command_tagreach_markdc_copy(cmdentry* row, cmd_context* context, char* args) {
@@ -75,7 +75,7 @@ int mod_command_tagreach_markdc_copy(cmdentry* row, cmd_context* context, char* 
   const uint32_t from = call.uint_in(0, 255, "from=0..255");
   const uint32_t to = call.uint_in(from, 255, "to=0..255");
   if (call.answered()) return 0;
-  return call.voxels_changed(
+  return call.voxels_done(
       call.each_voxel("MarkDC_Copy", [depths = limits(from, to)](const voxel_row& at, int x) {
         const bool chosen = depths.include(at.depth[x]);
         if (chosen) at.depth[x] = at.classes[x];
@@ -98,6 +98,6 @@ int mod_command_tagreach_classtodepth(cmdentry* row, cmd_context* context, char*
     }
     return 0;
   });
-  if (!call.answered()) rc_set_int(context, 0);
-  return call.ok("Saved class to depth.");
+  if (!call.answered() && !operation_aborted()) rc_set_int(context, 0);
+  return call.done("Saved class to depth.");
 }

@@ -105,7 +105,7 @@ int mod_command_tagsort_markcc_most(cmdentry* row, cmd_context* context, char* a
     const waitbar progress("MarkCC_Most", block.slices);
     majority(block.classes, replaced, allowed).run();
   }
-  return call.ok("Markcc_most done");
+  return call.done("Markcc_most done");
 }
 
 int mod_command_tagsort_markcc_killside(cmdentry* row, cmd_context* context, char* args) {
@@ -135,5 +135,5 @@ int mod_command_tagsort_markcc_killside(cmdentry* row, cmd_context* context, cha
       return 0;
     });
   }
-  return call.ok((std::string("killed side ") + "xyz"[axis] + '.').c_str());
+  return call.done((std::string("killed side ") + "xyz"[axis] + '.').c_str());
 }

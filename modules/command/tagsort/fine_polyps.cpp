@@ -219,5 +219,5 @@ int mod_command_tagsort_markcg_polyp_sv(cmdentry* row, cmd_context* context, cha
   });
   char text[100];
   snprintf(text, sizeof text, "Marking polyps (%.2f %.2f %.2f) now.", rules.step, rules.height, rules.radius);
-  return call.ok(text);
+  return call.done(text);
 }

@@ -138,6 +138,7 @@ struct hull_search {
   void each_in_box(const voxel_position& seed, const Word& word, const Body& body) const {
     const int first = std::max(seed.x - reach.x, 0), last = std::min(seed.x + reach.x, classes.width - 1);
     for (int z = std::max(seed.z - reach.z, 0); z <= std::min(seed.z + reach.z, classes.depth - 1); ++z) {
+      if (abort_wanted()) return;
       for (int y = std::max(seed.y - reach.y, 0); y <= std::min(seed.y + reach.y, classes.height - 1); ++y) {
         for (int i = first / 64; i <= last / 64; ++i) {
           uint64_t left = word(y, z, i);
@@ -196,7 +197,7 @@ int mod_command_tagsort_markcc_hull(cmdentry* row, cmd_context* context, char* a
       waitbarUpdate(worker, 1, 0);
     });
   });
-  return call.ok("Hull computed.");
+  return call.done("Hull computed.");
 }
 
 // ---- From slice to slice ----
@@ -318,7 +319,7 @@ int mod_command_tagsort_markcc_hull2d(cmdentry* row, cmd_context* context, char*
                   join_nearest(borders, slices[a], slices[b], part, draw);
                 };
               });
-  return call.ok("Hull2d computed.");
+  return call.done("Hull2d computed.");
 }
 
 // ---- From slice to slice, by the angle around a centre ----
@@ -453,6 +454,7 @@ int mod_command_tagsort_markcc_hull2d_ang(cmdentry* row, cmd_context* context, c
                 std::vector<slice_profile> profiles;
                 profiles.reserve(slices.size());
                 for (const int slice : slices) {
+                  if (abort_wanted()) break;  // nothing will be joined
                   profiles.emplace_back(borders, slice, marks,
                                         slice_across(block.classes, classes.axis, slice));
                 }
@@ -461,5 +463,5 @@ int mod_command_tagsort_markcc_hull2d_ang(cmdentry* row, cmd_context* context, c
                   profiles[a].join(profiles[b], tolerance, part, draw);
                 };
               });
-  return call.ok("Hull2d computed.");
+  return call.done("Hull2d computed.");
 }

@@ -45,7 +45,7 @@ int mod_command_tagsort_markcg_nearby(cmdentry* row, cmd_context* context, char*
   });
   char text[100];
   snprintf(text, sizeof text, "Mindist if %u-%u within %.2f.", min, max, distance);
-  return call.ok(text);
+  return call.done(text);
 }
 
 // Marks where a rule holds that looks at whole rows: rule.look_at(row), then rule.holds(x).

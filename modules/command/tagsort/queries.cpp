@@ -58,6 +58,7 @@ int mod_command_tagsort_histogram(cmdentry* row, cmd_context* context, char* arg
         for (const voxel_row& at : slice) mine.add(at.classes, at.width());
       });
 
+  if (operation_aborted()) return call.stopped();
   int64_t count = 0;
   for (const int64_t voxels : found.voxels) count += voxels;
   int lowest = 0, highest = 0;
@@ -212,6 +213,7 @@ int mod_command_tagsort_getdiameter(cmdentry* row, cmd_context* context, char* a
       });
   for (const int axis : {2, 0, 1}) keep_corners(axis, &corners.all);
   const auto [squared, a, b] = largest_diameter(corners.all, call.volume()->scale);
+  if (operation_aborted()) return call.stopped();
   const double size = std::sqrt(squared);
   tcp_printf(context->reply, "Maxdia is %.2f, %d,%d,%d-%d,%d,%d.\n", size, a.x, a.y, a.z, b.x, b.y, b.z);
   rc_set_struct(context, 7, VAR_DOUBLE, "dia", size, VAR_INT, "x1", a.x, VAR_INT, "y1", a.y, VAR_INT, "z1",

@@ -188,5 +188,5 @@ int mod_command_tagsort_cutsphere(cmdentry* row, cmd_context* context, char* arg
   for (const voxel_block& block : call.blocks()) {
     ball.run("MarkC_CutSphere", block, [&](int dy, int dz) { return std::min(shape.half_row(dy, dz), x); });
   }
-  return call.ok();
+  return call.done();
 }

@@ -24,7 +24,9 @@ void thin(const voxels<const uint8_t>& classes, const voxel_mask& members, const
   for (; !queue.empty() && !operation_aborted(); queue.swap(next)) {
     waitbarUpdate(0, 1, 0);
     next.clear();
+    size_t asked = 0;
     for (const voxel_position& at : queue) {
+      if (++asked % 4096 == 0 && abort_wanted()) return;
       // Otherwise nothing has changed around it since it was last asked, or it is gone.
       if (!waiting.has(at)) continue;
       waiting.clear(at);
@@ -50,12 +52,12 @@ int mod_command_tagsort_markcc_toposkel(cmdentry* row, cmd_context* context, cha
   const border_sets classes = read_border_sets(&call);
   need_border_sets(&call, classes);
   if (call.answered()) return 0;
-  forget_abort();
   const simple_points simple;
   const auto find = [&](const voxel_block& block, const voxel_mask& members, voxel_mask* gone) {
     const waitbar progress("Flood start.", block.slices);
     thin(block.classes, members, simple, gone);
   };
-  if (!simple.complete()) return call.counted(0);
-  return call.counted(call.change_found({classes.from, classes.to}, find));
+  if (!simple.complete()) return call.stopped();
+  const int64_t count = call.change_found({classes.from, classes.to}, find);
+  return operation_aborted() ? call.stopped() : call.counted(count);
 }

@@ -84,5 +84,5 @@ void each_member_around(const framed_mask& members, const voxel_position& at, co
 inline int answer_search(voxel_call* call, const char* what, int height, int radius) {
   char text[100];
   snprintf(text, sizeof text, "%s (%d %d) now.", what, height, radius);
-  return call->ok(text);
+  return call->done(text);
 }

@@ -119,7 +119,7 @@ int mod_command_tagtone_markgg_imgsub(cmdentry* row, cmd_context* context, char*
 
   const extrafield* const field = volume_getfield_checksize_volume("Norm", call.volume(), EF_U16);
   const int width = call.volume()->size[0], height = call.volume()->size[1];
-  return call.voxels_changed(call.each_row("MarkGG_ImgSub", [=](const voxel_row& at) {
+  return call.voxels_done(call.each_row("MarkGG_ImgSub", [=](const voxel_row& at) {
     const auto seen = [&](int i, int own) { return mask[i] < 0 ? own : mask[i]; };
     ef_vector block = at.block->position;
     for (int i = 3; i < 8; ++i) block[i] = seen(i, block[i]);

@@ -45,7 +45,7 @@ int mod_command_tagtone_markbitgd(cmdentry* row, cmd_context* context, char* arg
   if (call.answered()) return 0;
   const long mask = number(call.cursor()), bits = number(call.cursor()), depth = number(call.cursor());
   if (mask < 0 || mask > 65535 || bits < 0 || bits > 65535 || depth < 0 || depth > 255) return call.illegal();
-  return call.voxels_changed(call.each_voxel("MarkBitGD", [=](const voxel_row& at, int x) {
+  return call.voxels_done(call.each_voxel("MarkBitGD", [=](const voxel_row& at, int x) {
     if (at.depth[x] != depth) return false;
     at.grey[x] = static_cast<uint16_t>((at.grey[x] & ~mask) | (bits & mask));
     return true;

@@ -61,10 +61,6 @@ class rank_kernel {
   std::vector<uint8_t> enters_;
 };
 
-int answer(voxel_call* call, int64_t count) {
-  return operation_aborted() ? call->stopped() : call->voxels_changed(count);
-}
-
 // Reads [fromset] [toset], filters and answers.
 int filter_ranks(voxel_call* call, const char* title, int axis, const line_ranks& ranks) {
   const uint32_t from = call->class_set_or_all("fromset"), to = call->class_set_or_all("toset");
@@ -72,9 +68,9 @@ int filter_ranks(voxel_call* call, const char* title, int axis, const line_ranks
   if (call->answered()) return 0;
   const std::vector<voxel_block> blocks = call->blocks();
   if (blocks.empty()) return call->voxels_changed(0);
-  return answer(call, count_bundles(title, rank_kernel(ranks, class_choice(from, to)),
-                                    block_lines<uint16_t>(blocks, &voxel_block::grey, axis),
-                                    block_lines<const uint8_t>(blocks, &voxel_block::classes, axis)));
+  return call->voxels_done(count_bundles(title, rank_kernel(ranks, class_choice(from, to)),
+                                         block_lines<uint16_t>(blocks, &voxel_block::grey, axis),
+                                         block_lines<const uint8_t>(blocks, &voxel_block::classes, axis)));
 }
 
 int read_axis(voxel_call* call, const char* what) {
@@ -156,8 +152,8 @@ int mod_command_tagtone_filtsep_steepen(cmdentry* row, cmd_context* context, cha
   const int half_axis = std::countr_zero(direction), axis = half_axis / 2;
   if (half_axis % 2) std::swap(low, high);
   const char* const titles[] = {"Steepen X", "Steepen Y", "Steepen Z"};
-  return answer(&call, count_bundles(titles[axis], steepen_kernel{reach, low, high},
-                                     block_lines<uint16_t>(call.blocks(), &voxel_block::grey, axis)));
+  return call.voxels_done(count_bundles(titles[axis], steepen_kernel{reach, low, high},
+                                        block_lines<uint16_t>(call.blocks(), &voxel_block::grey, axis)));
 }
 
 // Of the two commands that share it, the row of the one for the highest value has a minimum.

@@ -25,7 +25,7 @@ static int filter_in_place(voxel_call* call, median_cube (*read)(voxel_call*), c
   const std::vector<voxel_block> blocks = call->blocks();
   if (blocks.empty()) return 0;
   const int64_t count = median_in_place(blocks[0].grey, cube, title);
-  return operation_aborted() ? call->stopped() : call->voxels_changed(count);
+  return call->voxels_done(count);
 }
 
 static int filter_into_back(voxel_call* call, median_cube (*read)(voxel_call*), const char* title) {
@@ -37,7 +37,7 @@ static int filter_into_back(voxel_call* call, median_cube (*read)(voxel_call*), 
   if (blocks.empty()) return 0;
   const voxel_block& block = blocks[0];
   const int64_t count = median_into_back(block.grey, block.classes, block.depth, cube, title);
-  return operation_aborted() ? call->stopped() : call->voxels_changed(count);
+  return call->voxels_done(count);
 }
 
 int mod_command_tagtone_filt_median(cmdentry* row, cmd_context* context, char* args) {

@@ -83,7 +83,7 @@ int mod_command_tagtone_markgc_noise(cmdentry* row, cmd_context* context, char* 
   parallel_slabs(block.grey.depth, [&](int64_t first, int64_t last, int worker) {
     random_numbers random(kind.seed + worker);
     int64_t mine = 0;
-    for (int z = static_cast<int>(first); z < last; ++z) {
+    for (int z = static_cast<int>(first); z < last && !operation_aborted(); ++z) {
       const auto grey = block.grey.slice(z);
       const auto classes = block.classes.slice(z);
       for (size_t i = 0; i < grey.size(); ++i) {
@@ -93,5 +93,5 @@ int mod_command_tagtone_markgc_noise(cmdentry* row, cmd_context* context, char* 
     }
     hits += mine;
   });
-  return call.voxels_changed(hits);
+  return call.voxels_done(hits);
 }

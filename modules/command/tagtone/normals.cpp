@@ -26,7 +26,7 @@ int mod_command_tagtone_norm(cmdentry* row, cmd_context* context, char* args) {
   for (const voxel_block& block : call.blocks()) {
     voxel_create_normals(block, static_cast<uint8_t>(target), sigma, static_cast<int>(radius), shortest);
   }
-  return call.ok(("Normals " + std::to_string(target) + " now.").c_str());
+  return call.done(("Normals " + std::to_string(target) + " now.").c_str());
 }
 
 int mod_command_tagtone_norm2(cmdentry* row, cmd_context* context, char* args) {
@@ -64,7 +64,7 @@ int mod_command_tagtone_norm2(cmdentry* row, cmd_context* context, char* args) {
       }
     });
   }
-  return call.voxels_changed(count);
+  return call.voxels_done(count);
 }
 
 // Replaces the directions of some classes by turned(code), and counts them. What is no direction stays.
@@ -89,7 +89,7 @@ int mod_command_tagtone_normal_flip(cmdentry* row, cmd_context* context, char* a
   call.drop_protected(from, "No valid output classes.");
   if (call.answered()) return 0;
   turn_normals(&call, "MarkG_Flip", from, vecindex_flip);
-  return call.ok("Flipped classes.");
+  return call.done("Flipped classes.");
 }
 
 int mod_command_tagtone_normal_transp(cmdentry* row, cmd_context* context, char* args) {
@@ -121,7 +121,7 @@ int mod_command_tagtone_normal_affin(cmdentry* row, cmd_context* context, char* 
     call.optional_read(parse_getdouble, number);
   }
   if (call.answered()) return 0;
-  return call.voxels_changed(turn_normals(&call, "Normal_Affin", from, [=](int code) {
+  return call.voxels_done(turn_normals(&call, "Normal_Affin", from, [=](int code) {
     const int before = code / 360 - 90;
     const int elevation = wrapped(elevation_offset + elevation_factor * before, -90, 181);
     return (elevation + 90) * 360 + wrapped(azimuth_offset + azimuth_factor * (code % 360), 0, 360);

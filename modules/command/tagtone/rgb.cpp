@@ -180,5 +180,5 @@ int mod_command_tagtone_markgc_fromrgb(cmdentry* row, cmd_context* context, char
     if (!call.answered()) count = map_colors(&call, *instance, classes);
   }
   if (count > 0) call.volume()->type = VOL_NORMAL;
-  return call.voxels_changed(count);
+  return call.voxels_done(count);
 }

@@ -142,6 +142,7 @@ int mod_command_tagtone_getstats(cmdentry* row, cmd_context* context, char* args
     const waitbar progress("GetStat", static_cast<int64_t>(blocks.size()) * call.volume()->size[2]);
     for (const voxel_block& block : blocks) greys.add(block);
   }
+  if (operation_aborted()) return call.stopped();
   greys.find_ends();
   ends.cut(&greys);
   const statistics found(greys);
@@ -223,6 +224,7 @@ int mod_command_tagtone_gethistogram(cmdentry* row, cmd_context* context, char* 
   if (mod_command_tagtone_dogethistogram(&found) != 0) {
     return call.forbid("Statistics collector returned error.");
   }
+  if (operation_aborted()) return call.stopped();
   const char* const status = target ? copy_histogram(histogram, target) : "";
   tcp_printf(context->reply, "303 Histogram: Count=%d Min=%d Max=%d Avg=%.2f H=%.2f Hr=%.4f %s\n",
              found.count, found.min, found.max, found.average, found.entropy, found.relative_entropy, status);

@@ -209,7 +209,7 @@ TEST_CASE("the abort key stops a median, and what it wrote is marked") {
     const std::jthread user([](const std::stop_token& done) {
       while (!done.stop_requested()) std::atomic_ref(global_state.escape) = 1;
     });
-    CHECK(answer(line) == "305 O.K. 0 voxels changed");
+    CHECK(answer(line) == "504 Error: Stopped.");
     CHECK(volume.changed == VOLUME_CHANGED);
     CHECK(extrafield_get_byname(&volume.fields, written)->version != before);
     const size_t slice = 40 * 40;
