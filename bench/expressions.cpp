@@ -2,11 +2,13 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <string>
 #include <vector>
 
 #include "core/identifiers.h"
 #include "language/command.h"
+#include "language/command_line.h"
 #include "language/expression.h"
 #include "language/functions.h"
 #include "language/vars.h"
@@ -89,4 +91,18 @@ int main() {
     evaluate_to_text(*program, &context, text);
   });
   printf("%-32s %10.0f\n", "${$a*2+1}, compiled before", compiled);
+
+  // The time of one must not grow with the length of its line.
+  for (const int count : {1, 10, 100, 800}) {
+    std::string line;
+    for (int i = 0; i < count; ++i) line += "${$a*2+1} ";
+    const double each = measure({line}, [&](const std::string& given) {
+      static int turn = 0;
+      if (turn++ % count != 0) return;
+      char buffer[longest_command_line];
+      memcpy(buffer, given.c_str(), given.size() + 1);
+      if (parse_subst_all(buffer, sizeof buffer, static_cast<int>(given.size()), &context)) abort();
+    });
+    printf("${$a*2+1}, %3d in a line %17.0f\n", count, each);
+  }
 }
