@@ -1,12 +1,13 @@
 #include "core/matrix.h"
 
-#include <eigen3/Eigen/SVD>
-
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <limits>
 #include <new>
+#include <numeric>
+
+#include "core/singular_values.h"
 
 static size_t elements(int cols, int rows) { return static_cast<size_t>(cols) * rows; }
 
@@ -127,14 +128,14 @@ flat_plane mapped(const flat_plane& plane, const affine_map& map) { return unmap
 
 void matrix_solve_svd(int m, int n, const double* a, const double* b, double* x) {
   if (m < 1 || n < 1) return matrix_zero(1, std::max(n, 0), x);
-  const Eigen::Map<const Eigen::MatrixXd> system(a, m, n);
-  const Eigen::Map<const Eigen::VectorXd> wanted(b, m);
-  Eigen::Map<Eigen::VectorXd> solution(x, n);
-  if (!system.allFinite()) {
-    solution.setConstant(std::numeric_limits<double>::quiet_NaN());
+  matrix_zero(1, n, x);
+  if (!std::all_of(a, a + elements(n, m), [](double number) { return std::isfinite(number); })) {
+    std::fill_n(x, n, std::numeric_limits<double>::quiet_NaN());
     return;
   }
-  Eigen::JacobiSVD<Eigen::MatrixXd> svd(system, Eigen::ComputeThinU | Eigen::ComputeThinV);
-  svd.setThreshold(1e-11);
-  solution = svd.solve(wanted);
+  const singular_values parts = decompose(m, n, a);
+  for (size_t i = 0; i < parts.values.size(); ++i) {
+    const double share = std::inner_product(b, b + m, parts.left_vector(i), 0.0) / parts.values[i];
+    matrix_addto_scaled(1, n, x, parts.right_vector(i), share);
+  }
 }

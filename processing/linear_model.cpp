@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <eigen3/Eigen/SVD>
-#include <optional>
+#include <numeric>
 #include <vector>
 
+#include "core/singular_values.h"
 #include "processing/series.h"
 #include "processing/series_fit.h"
 #include "volume/elements.h"
@@ -21,21 +21,22 @@ double element_of(const extrafield& field, const ef_vector& position) {
   return static_cast<double>(extrafield_getval_linear_double(&field, element, plane));
 }
 
-// The design as a matrix: a row for each sample. Nothing when no dimensions fit.
-std::optional<Eigen::MatrixXd> read_design(const extrafield& field, int samples) {
+// The columns of a design, with a number for each sample. None when no dimensions fit.
+using design_columns = std::vector<std::vector<double>>;
+design_columns read_design(const extrafield& field, int samples) {
   int rows = -1, columns = -1;
   for (int i = field.dimensions; i-- > 0;) {
     if (field.size[i] == samples) rows = i;
     if (field.size[i] >= 2 && field.size[i] < samples) columns = i;
   }
   if (rows < 0 || columns < 0) return {};
-  Eigen::MatrixXd design(samples, field.size[columns]);
-  for (Eigen::Index n = 0; n < design.rows(); ++n) {
-    for (Eigen::Index p = 0; p < design.cols(); ++p) {
+  design_columns design(field.size[columns], std::vector<double>(samples));
+  for (int p = 0; p < field.size[columns]; ++p) {
+    for (int n = 0; n < samples; ++n) {
       ef_vector position;
-      position[rows] = static_cast<int>(n);
-      position[columns] = static_cast<int>(p);
-      design(n, p) = element_of(field, position);
+      position[rows] = n;
+      position[columns] = p;
+      design[p][n] = element_of(field, position);
     }
   }
   return design;
@@ -43,33 +44,39 @@ std::optional<Eigen::MatrixXd> read_design(const extrafield& field, int samples)
 
 // What a map needs of each series: its sums with the columns of `weights`.
 struct linear_fit {
-  Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor> weights;
+  std::vector<double> weights;  // a row for each sample
   int directions;  // the first columns are an orthonormal basis of the model, the last one the coefficient
   double error_factor;  // from the root of the residual to the coefficient's error
 
-  linear_fit(Eigen::MatrixXd design, int column) {
+  linear_fit(const design_columns& design, int column) {
+    const size_t samples = design.front().size();
+    std::vector<double> centred;
     bool constant = false;
-    for (Eigen::Index p = 0; p < design.cols(); ++p) {
-      const double mean = design.col(p).mean();
-      const Eigen::VectorXd centred = design.col(p).array() - mean;
-      const bool varies = centred.squaredNorm() >= 0.00001;
-      if (varies)
-        design.col(p) = centred;
-      else
-        design.col(p).setConstant(mean);
-      if (p == column) constant = !varies;
+    for (size_t p = 0; p < design.size(); ++p) {
+      const std::vector<double>& given = design[p];
+      const double mean = std::accumulate(given.begin(), given.end(), 0.0) / static_cast<double>(samples);
+      double squares = 0;
+      for (const double number : given) squares += (number - mean) * (number - mean);
+      const bool varies = squares >= 0.00001;
+      for (const double number : given) centred.push_back(varies ? number - mean : mean);
+      if (static_cast<int>(p) == column) constant = !varies;
     }
-    Eigen::JacobiSVD<Eigen::MatrixXd> svd(design, Eigen::ComputeThinU | Eigen::ComputeThinV);
-    svd.setThreshold(1e-11);
-    const Eigen::Index rank = svd.rank();
-    const Eigen::VectorXd inverse = svd.singularValues().head(rank).cwiseInverse();
-    const Eigen::VectorXd coefficient =
-        svd.matrixU().leftCols(rank) * inverse.cwiseProduct(svd.matrixV().row(column).head(rank).transpose());
-    weights.resize(design.rows(), rank + 1);
-    weights << svd.matrixU().leftCols(rank), coefficient;
+    const singular_values parts =
+        decompose(static_cast<int>(samples), static_cast<int>(design.size()), centred.data());
+    const size_t rank = parts.values.size();
+    double squares = 0;
+    for (size_t n = 0; n < samples; ++n) {
+      double coefficient = 0;
+      for (size_t i = 0; i < rank; ++i) {
+        weights.push_back(parts.left_vector(i)[n]);
+        coefficient += weights.back() * parts.right_vector(i)[column] / parts.values[i];
+      }
+      weights.push_back(coefficient);
+      squares += coefficient * coefficient;
+    }
     directions = static_cast<int>(rank);
-    const auto freedom = static_cast<double>(design.rows() - design.cols());
-    error_factor = constant ? HUGE_VAL : coefficient.norm() / std::sqrt(freedom);
+    const auto freedom = static_cast<double>(samples - design.size());
+    error_factor = constant ? HUGE_VAL : std::sqrt(squares / freedom);
   }
 };
 
@@ -110,12 +117,12 @@ void write_map(int map, const linear_fit& fit, const double* sums, const double*
 int64_t voxel_grey_collapse_glm(voxelfield* out, const ef_vector* from, const ef_vector* to,
                                 voxelfield* source, int axis, const extrafield* design, int column, int map) {
   const int first = source->clip.min[axis], samples = std::max(source->clip.max[axis] - first, 1);
-  const std::optional<Eigen::MatrixXd> matrix = read_design(*design, samples);
-  if (!matrix || column < 0 || column >= matrix->cols()) return -1;
+  const design_columns columns_given = read_design(*design, samples);
+  if (column < 0 || column >= static_cast<int>(columns_given.size())) return -1;
   const auto* const code = std::ranges::find(codes, map, &grey_code::map);
   if (code == std::end(codes)) return 0;
 
-  const linear_fit fit(*matrix, column);
+  const linear_fit fit(columns_given, column);
   const int columns = fit.directions + 1;
   const auto kernel = [&](const series_strip& strip) {
     std::vector<const uint16_t*> rows(samples);

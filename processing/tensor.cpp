@@ -4,10 +4,10 @@
 #include <array>
 #include <cmath>
 #include <eigen3/Eigen/Eigenvalues>
-#include <eigen3/Eigen/SVD>
 #include <vector>
 
 #include "core/log.h"
+#include "core/singular_values.h"
 #include "processing/series.h"
 #include "processing/series_fit.h"
 #include "volume/placement.h"
@@ -48,17 +48,22 @@ struct weighted_series {
 
   // Six numbers for each gradient: what its attenuation adds to the tensor.
   std::vector<float> inverse() const {
-    Eigen::MatrixXd design(weights.size(), 6);
-    for (Eigen::Index i = 0; i < design.rows(); ++i) {
-      const b_matrix& b = weights[i];
-      design.row(i) << b[0], b[1], b[2], 2 * b[3], 2 * b[4], 2 * b[5];
+    const size_t count = weights.size();
+    std::vector<double> design(6 * count);
+    for (size_t i = 0; i < count; ++i) {
+      for (size_t part = 0; part < 6; ++part)
+        design[part * count + i] = weights[i][part] * (part < 3 ? 1 : 2);
     }
-    Eigen::JacobiSVD<Eigen::MatrixXd> svd(design, Eigen::ComputeThinU | Eigen::ComputeThinV);
-    svd.setThreshold(1e-11);
-    const Eigen::MatrixXd pseudo =
-        svd.solve(Eigen::MatrixXd::Identity(design.rows(), design.rows()));  // 6 x gradients
-    std::vector<float> numbers(pseudo.size());
-    Eigen::Map<Eigen::MatrixXf>(numbers.data(), pseudo.rows(), pseudo.cols()) = pseudo.cast<float>();
+    const singular_values parts = decompose(static_cast<int>(count), 6, design.data());
+    std::vector<float> numbers(6 * count);
+    for (size_t i = 0; i < count; ++i) {
+      for (size_t part = 0; part < 6; ++part) {
+        double sum = 0;
+        for (size_t k = 0; k < parts.values.size(); ++k)
+          sum += parts.left_vector(k)[i] * parts.right_vector(k)[part] / parts.values[k];
+        numbers[6 * i + part] = static_cast<float>(sum);
+      }
+    }
     return numbers;
   }
 };
