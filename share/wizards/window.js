@@ -6,6 +6,10 @@ const wanted = decodeURIComponent(location.search.slice(1).split("&").find(part 
 const socket = new WebSocket(`${location.origin.replace("http", "ws")}/Marigold/websocket?${encodeURIComponent(wanted)}`);
 let shown = wanted;  // the window, which a dialog may cover
 
+// The first picture may take what suits this page; who may only watch changes nothing.
+const command = text => fetch(`/CMD/XML/${Date.now()}/${encodeURIComponent(text)}`).catch(console.error);
+if (!wanted) command(`! generic/view/watch ${innerWidth} ${innerHeight}`);
+
 // ---- Pictures ----
 
 const bytes = text => Uint8Array.from(atob(text), letter => letter.charCodeAt(0));
@@ -74,8 +78,7 @@ async function send(kind, ...values) {
   if (busy) return;
   busy = true;
   while (waiting.length) {
-    const command = `EVENT_INJECT -w "${shown.replace(/["\\]/g, "\\$&")}" ${waiting.shift().join(" ")}`;
-    await fetch(`/CMD/XML/${Date.now()}/${encodeURIComponent(command)}`).catch(console.error);
+    await command(`EVENT_INJECT -w "${shown.replace(/["\\]/g, "\\$&")}" ${waiting.shift().join(" ")}`);
   }
   busy = false;
 }

@@ -80,3 +80,7 @@ with Server(sys.argv[1]) as server:
     line.send("VOL_ADD aimed 20 20 20\nCECHO ${$root.view.Main.cam.pos.x = 7.0}\n")
     wait_until(lambda: value("$root.shown.volume") == "aimed", "not followed")
     check(value("$root.view.Main.cam.pos.x") == "7.000000", "the view does not stay where it was aimed")
+
+    # Without a screen the window takes the size of a page that shows it.
+    line.command("! generic/view/watch 400 300")
+    wait_until(lambda: value("$root.view.Main.size.x") == "400", "the window does not follow the page")
