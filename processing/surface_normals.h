@@ -1,14 +1,17 @@
 // Directions towards what lies near a voxel, and the codes that "Norm" holds when it stores normals.
 //
 //   const nearby_mass near(sigma, radius);
-//   near.each_direction(border, y, z, object, [&](int x, const vector3& direction) {
+//   const mass_directions towards(title, near, border, object);
+//   towards.each(y, z, [&](int x, const vector3& direction) {
 //     grey(x, y, z) = normal_code(direction, shortest);
 //   });
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
+#include "core/big_memory.h"
 #include "core/vectors.h"
 #include "processing/voxel_block.h"
 #include "processing/voxel_mask.h"
@@ -21,26 +24,19 @@
 class ZT_API_CLASS nearby_mass {
  public:
   nearby_mass(double sigma, int radius);
-  vector3 direction_from(const voxel_position& at, const voxel_mask& mask) const;
-  // Calls body(x, direction) for the voxels of `from` in a row.
-  template <class Body>
-  void each_direction(const voxel_mask& from, int y, int z, const voxel_mask& mask, const Body& body) const {
-    std::vector<seen_mass> places;
-    from.each_in_row(y, z, [&](int x) { places.push_back({x}); });
-    look_around(y, z, mask, &places);
-    for (const seen_mass& each : places) body(each.x_position, direction(each));
-  }
+
+  // From some voxels of a row to those of a mask.
+  std::vector<vector3> directions_from(const std::vector<int>& places, int y, int z,
+                                       const voxel_mask& mask) const;
+
+  int radius() const { return radius_; }  // beyond it nothing counts
+  // What a voxel so far away counts, as a part of the heaviest: a multiple of the unit. None of the numbers
+  // is negative.
+  static constexpr double unit = 0x1p-40;
+  double weight(int x, int y, int z) const;
+  double heaviest() const { return heaviest_; }
 
  private:
-  struct seen_mass {
-    int x_position;
-    int64_t x = 0, y = 0, z = 0;
-  };
-  void look_around(int y, int z, const voxel_mask& mask, std::vector<seen_mass>* places) const;
-  vector3 direction(const seen_mass& sum) const {
-    return {static_cast<double>(sum.x) * unit_, static_cast<double>(sum.y) * unit_,
-            static_cast<double>(sum.z) * unit_};
-  }
   struct sums {
     int64_t weight = 0, way = 0;  // along x
   };
@@ -48,8 +44,38 @@ class ZT_API_CLASS nearby_mass {
   const sums* row(int dy, int dz) const;
 
   int radius_;
-  double unit_ = 0;  // what 1 stands for in the sums
+  double heaviest_;
   std::vector<sums> rows_;
+};
+
+// The directions from all voxels of one mask to those of another. Neither may change meanwhile.
+//
+//   const mass_directions towards(title, near, border, object);
+//   towards.each(y, z, [&](int x, const vector3& direction) { ... });  // for the border's voxels in a row
+//
+// They are found row by row, or all at once where that is less work. The abort key may end that early, so ask
+// for it before each().
+class ZT_API_CLASS mass_directions {
+ public:
+  mass_directions(const char* title, const nearby_mass& near, const voxel_mask& from, const voxel_mask& mask);
+
+  template <class Body>
+  void each(int y, int z, const Body& body) const {
+    std::vector<int> places;
+    from_.each_in_row(y, z, [&](int x) { places.push_back(x); });
+    if (places.empty()) return;
+    std::vector<vector3> found;
+    if (!sums_) found = near_.directions_from(places, y, z, mask_);
+    const vector3* const sums =
+        sums_ ? sums_->data() + first_of_row_[static_cast<size_t>(z) * from_.height + y] : found.data();
+    for (size_t i = 0; i < places.size(); ++i) body(places[i], sums[i]);
+  }
+
+ private:
+  const nearby_mass& near_;
+  const voxel_mask &from_, &mask_;
+  std::optional<scratch<vector3>> sums_;  // of all voxels, if they were found at once
+  std::vector<int64_t> first_of_row_;
 };
 
 constexpr int direction_codes = 65160;  // from here on a code is no direction

@@ -45,10 +45,12 @@ void mark_quills(const voxel_block& block, uint32_t border, uint32_t inner, cons
                  const voxel_mask& passed, const voxel_mask& ends) {
   const nearby_mass object(rules.sigma, static_cast<int>(rules.radius));
   const voxel_mask roots(block.classes, border), mass(block.classes, inner);
+  const mass_directions towards("Hedgehog", object, roots, mass);
+  if (operation_aborted()) return;
   each_slice("Hedgehog", {block}, 0, [&](const slice_rows& slice, int&) {
     for (const voxel_row& row : slice) {
       if (abort_wanted()) return;
-      object.each_direction(roots, row.y, row.z, mass, [&](int x, const vector3& inwards) {
+      towards.each(row.y, row.z, [&](int x, const vector3& inwards) {
         const vector3 away = -inwards;
         const double size = length(away);
         if (size < rules.shortest) return;

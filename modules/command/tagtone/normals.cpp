@@ -53,10 +53,12 @@ int mod_command_tagtone_norm2(cmdentry* row, cmd_context* context, char* args) {
   for (const voxel_block& block : call.blocks()) {
     const voxel_mask object(block.classes, inner);
     const voxel_mask border(block.classes, surface);
+    const mass_directions towards("MarkGC_Norm2", near, border, object);
+    if (operation_aborted()) break;
     count += each_slice("MarkGC_Norm2", {block}, int64_t{0}, [&](const slice_rows& slice, int64_t& mine) {
       for (const voxel_row& at : slice) {
         if (abort_wanted()) return;
-        near.each_direction(border, at.y, at.z, object, [&](int x, const vector3& direction) {
+        towards.each(at.y, at.z, [&](int x, const vector3& direction) {
           at.grey[x] = shortest < 0 ? static_cast<uint16_t>(std::fmod(length(direction) / -shortest, 65536))
                                     : normal_code(direction, shortest);
           ++mine;
