@@ -45,6 +45,14 @@ const help_topic* find_topic(const std::string& keyword) {
   return nullptr;
 }
 
+// Words of people who know no command yet, and what the short help texts say instead.
+const struct {
+  const char *word, *text;
+} everyday_words[] = {
+    {"measure", "statistics"}, {"segment", "connected area"}, {"segment", "greyscale values"},
+    {"smooth", "median"},      {"smooth", "gaussian filter"}, {"threshold", "greyscale values"},
+};
+
 // Words of DEBUG: a subsystem is recognised by its first letters.
 const bitname subsystem_words[] = {
     {"INIT", LOG_SYS_INITEXIT}, {"LOAD", LOG_SYS_LOADSAVE}, {"NET", LOG_SYS_NETWORK},
@@ -122,9 +130,14 @@ int tcp_cmd_apropos(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(keyword)");
   const std::string keyword = call.word(255, "command");
   if (call.answered()) return 0;
-  if (auto* list = renderer_list(&binding_lists::command))
-    command_apropos(list, context->reply, keyword.c_str());
-  command_apropos(&global_state.command, context->reply, keyword.c_str());
+  const auto list_rows = [&](const char* text) {
+    if (auto* list = renderer_list(&binding_lists::command)) command_apropos(list, context->reply, text);
+    command_apropos(&global_state.command, context->reply, text);
+  };
+  list_rows(keyword.c_str());
+  for (const auto& [word, text] : everyday_words) {
+    if (strcasecmp(word, keyword.c_str()) == 0) list_rows(text);
+  }
   tcp_printf(context->reply, "300 End of List.\n");
   return 0;
 }

@@ -46,8 +46,10 @@ def vanish(connection):
 def hanging_commands(server):
     (server.work / "packed").write_bytes(gzip.compress(b"3D32\n"))
     pid = server.work / "pid"
+    server.line().reply("VOL_ADD block 200 200 200")
     for command in ("MACRO generic/for_ever", "MACRO generic/nested", "SPAWNPROCESS sleep 1000",
-                    f"CECHOPROCESS echo $$ >{pid}; sleep 1000; echo", "USLEEP 600000000", "LOAD packed"):
+                    f"CECHOPROCESS echo $$ >{pid}; sleep 1000; echo", "USLEEP 600000000", "LOAD packed",
+                    "FILTB_MEDIAN 100"):
         line = server.line()
         line.send(f"{command}\nSPAWNPROCESS touch not_reached\n")
         if command == "MACRO generic/for_ever":

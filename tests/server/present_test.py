@@ -96,6 +96,12 @@ def main():
                 check(abs(bone - flesh) > 20, f"{name}, {kind}: bone {bone}, flesh {flesh}")
             check(value(line, "$root.view.Main.camgeometry") == "4", "slices have a camera of their own")
 
+        # What is marked, however small, stands in the glass of everything else.
+        line.command(f"LOAD {folder}/ct.nii")
+        solid = show("3d")
+        line.command("MARKC_CUBE i 19 19 19 21 21 21 0 1")
+        check(show("3d") != solid, "a small organ is hidden")
+
         # Another type of renderer brings what it needs: without directions of surfaces the brightest greys.
         line.command(f"LOAD {folder}/ct.nii")
         show("3d")

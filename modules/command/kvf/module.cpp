@@ -5,7 +5,7 @@ static cmdentry commands[] = {
     {"GETNOISE", "Estimate noise (typ x1 y1 z1 x2 y2 z2).", mod_command_kvf_noise},
 
     cmd_section("# Nonlinear gaussian based filters"),
-    {"FILTB_KVF", "Nonlinear gaussian filter (sx sy sz sw [fx] [fy] [fz]). Smooths.", mod_command_kvf_kvf},
+    {"FILTB_KVF", "Nonlinear gaussian filter (sx sy sz sw [fx] [fy] [fz])", mod_command_kvf_kvf},
     {"FILTB_NLC", "Nonlinear coupling filter (sx sy sz sw [fx] [fy] [fz] [fw])", mod_command_kvf_nlc},
     {"FILTB_NLC2", "Nonlinear coupling filter (sx sy sz sw [fx] [fy] [fz] [fw])", mod_command_kvf_nlc2},
 
@@ -21,7 +21,7 @@ static cmdentry commands[] = {
      mod_command_kvf_nld_negadd},
 
     cmd_section("# Nonlinear separated filters"),
-    {"KVFS", "Nonlinear gaussian filter ([options] axis sigma sigmaw [fx]). Smooths.", mod_command_kvf_kvfs},
+    {"KVFS", "Nonlinear gaussian filter ([options] axis sigma sigmaw [fx])", mod_command_kvf_kvfs},
     voxel_command("KVFS_FIELD", "Filter (field axis sigma sigmaw fx).", mod_command_kvf_kvfs_field),
     {"KVFPN", "Separated nonlinear gaussian filter (axis sigma sigmaw fx dead)", mod_command_kvf_kvfpn},
     {"KVFPN2", "Separated nonlinear gaussian filter (axis sigma sigmaw fx dead)", mod_command_kvf_kvfpn2},

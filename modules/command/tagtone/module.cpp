@@ -34,12 +34,11 @@ static cmdentry commands[] = {
                   mod_command_tagtone_filtsep_steepen),
     rank_command("FILTSEP_MIN", "1D minimum operator (axis size fromset toset).", -1),
     rank_command("FILTSEP_MAX", "1D maximum operator (axis size fromset toset).", 1),
-    voxel_command("FILTSEP_MEDIAN", "1D median operator (axis size fromset toset). Smooths.",
+    voxel_command("FILTSEP_MEDIAN", "1D median operator (axis size fromset toset).",
                   mod_command_tagtone_filtsep_median),
     voxel_command("FILTSEP_GAUSSRANK", "Gauss ranking operator (axis sigma size rank fromset toset).",
                   mod_command_tagtone_filtsep_gaussrank),
-    voxel_command("FILT_MEDIAN", "recursive median operator (size). Smooths.",
-                  mod_command_tagtone_filt_median),
+    voxel_command("FILT_MEDIAN", "recursive median operator (size).", mod_command_tagtone_filt_median),
     voxel_command("FILT_GAUSSMEDIAN", "recursive gaussmedian operator (sigma [width]).",
                   mod_command_tagtone_filt_gaussmedian),
 
@@ -60,7 +59,7 @@ static cmdentry commands[] = {
     voxel_command("ERASE_BACK", "Erase backing store", mod_command_tagtone_erase_back),
 
     cmd_section("# Statistics on grey values"),
-    {"GETSTATS", "Get statistics ([set]). Measures volumes and grey values.", mod_command_tagtone_getstats},
+    {"GETSTATS", "Get statistics ([set]).", mod_command_tagtone_getstats},
     {"GETHISTOGRAM", "Get histogram ([set]).", mod_command_tagtone_gethistogram},
 
     cmd_section("# Creating normals"),
