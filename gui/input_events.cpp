@@ -37,7 +37,7 @@ session_ptr device_session;
 
 std::mutex lock;  // guards the two below
 std::deque<queued_event> waiting;
-uint32_t device_modifiers = 0;  // as far as the devices were read
+uint32_t held_modifiers = 0;  // as far as events came in
 
 uint32_t modifiers = 0;  // as far as the events were worked off
 
@@ -75,8 +75,16 @@ int pressed = 0;
 bool aborts(const gii_event& event) {
   if (kind_of(event) != kind::key_press || event.key.symbol != gii_escape) return false;
   count(global_state.escape);
-  if (device_modifiers == shift_and_control) count(global_state.script_break);
+  if (held_modifiers == shift_and_control) count(global_state.script_break);
   return true;
+}
+
+// For what looks at keys and buttons before their turn has come. The lock is held.
+void notice_press(const gii_event& event) {
+  const kind what = kind_of(event);
+  if (what == kind::key_press || what == kind::button_press) count(pressed);
+  if (what == kind::key_press) held_modifiers |= getggimodmask(event.key.label);
+  if (what == kind::key_release) held_modifiers &= ~getggimodmask(event.key.label);
 }
 
 // Whoever moves the pointer may be a script or a program elsewhere: sums and differences have to fit an int.
@@ -87,12 +95,16 @@ void restrain(gii_pointer_event* moved) {
   }
 }
 
+void show_queue_length() {
+  std::atomic_ref(global_state.events_queued).store(static_cast<int>(waiting.size()));
+}
+
 // The lock is held.
 int enqueue(const queued_event& event) {
   if (waiting.size() >= input_queue_size) return 1;
   waiting.push_back(event);
   if (kind_of(event.event) == kind::motion) restrain(&waiting.back().event.pointer);
-  std::atomic_ref(global_state.events_queued).store(static_cast<int>(waiting.size()));
+  show_queue_length();
   return 0;
 }
 
@@ -208,6 +220,7 @@ int accept_input_enqueue_event(const queued_event* event) {
   int full;
   {
     const std::lock_guard guard(lock);
+    notice_press(event->event);
     full = enqueue(*event);
   }
   wake_event_loop();
@@ -279,6 +292,7 @@ void input_close() {
   device_session.reset();
   const std::lock_guard guard(lock);
   waiting.clear();
+  held_modifiers = 0;
 }
 
 gg_stem* input_stem() { return devices; }
@@ -286,14 +300,16 @@ gg_stem* input_stem() { return devices; }
 void input_collect(bool count_escapes) {
   if (!devices) return;
   const std::lock_guard guard(lock);
+  if (count_escapes) {
+    std::erase_if(waiting, [](const queued_event& each) { return each.by_viewer && aborts(each.event); });
+    show_queue_length();
+  }
   queued_event next = {{}, device_session};
   while (giiEventRead(devices, &next.event, wanted_events)) {
     const kind what = kind_of(next.event);
     if (next.event.any.type == evInformation) continue;
     if (what != kind::other) count(global_state.input_events);
-    if (what == kind::key_press || what == kind::button_press) count(pressed);
-    if (what == kind::key_press) device_modifiers |= getggimodmask(next.event.key.label);
-    if (what == kind::key_release) device_modifiers &= ~getggimodmask(next.event.key.label);
+    notice_press(next.event);
     if (count_escapes && aborts(next.event)) continue;
     if (enqueue(next)) debug_printf(log_system, LOG_SEV_NOTICE, "GUI events could ne be queued.\n");
   }
@@ -304,7 +320,7 @@ bool input_dequeue(queued_event* event) {
   if (waiting.empty()) return false;
   *event = waiting.front();
   waiting.pop_front();
-  std::atomic_ref(global_state.events_queued).store(static_cast<int>(waiting.size()));
+  show_queue_length();
   return true;
 }
 

@@ -16,6 +16,7 @@ struct auth_session;
 struct queued_event {
   gii_event event;
   std::shared_ptr<auth_session> session;  // null: nobody's, such as a timer's
+  bool by_viewer = false;  // somebody's at a window elsewhere, whose abort keys count as those here do
 };
 constexpr int input_queue_size = 9999;
 

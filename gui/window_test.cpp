@@ -238,6 +238,26 @@ TEST_CASE("the abort keys count while something runs") {
   global_state.escape = global_state.script_break = 0;
 }
 
+TEST_CASE("the abort keys of viewers elsewhere count, too") {
+  const open_windows windows;
+  global_state.escape = global_state.script_break = 0;
+  const int presses = input_presses();
+  const gii_event escape = key(evKeyPress, gii_escape, gii_escape);
+  for (const gii_event& event : {key(evKeyPress, left_shift), key(evKeyPress, left_control), escape,
+                                 button(evPtrButtonPress, 1)}) {
+    const queued_event sent = {event, nullptr, true};
+    accept_input_enqueue_event(&sent);
+  }
+  windows.send(windows.older, escape);  // a script's, which is meant for a window
+  CHECK(input_presses() == presses + 5);
+  CHECK(global_state.escape == 0);  // nothing runs: the key does what it is bound to
+  inputCheckEscapesTS();
+  CHECK(global_state.escape == 1);
+  CHECK(global_state.script_break == 1);
+  CHECK(global_state.events_queued == 4);
+  global_state.escape = global_state.script_break = 0;
+}
+
 TEST_CASE("a full queue drops events") {
   const open_windows windows;
   const queued_event event = {gii_new_event(evPtrAbsolute, 0), nullptr};

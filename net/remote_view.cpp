@@ -594,7 +594,7 @@ void take_input(viewer& who, unsigned type, std::string_view content) {
   queued_event next;
   {
     const std::lock_guard guard(mutex);
-    next = {input_event(type, content, who.origin), who.session};
+    next = {input_event(type, content, who.origin), who.session, true};
     if (next.event.any.type == evNothing || !who.line || !who.picture) return;
     remember_held(who, next.event);
   }
