@@ -29,12 +29,14 @@
 #endif
 
 #include "core/global_state.h"
+#include "core/paths.h"
 #include "core/vectors.h"
 #include "language/command.h"
 #include "tests/support/staged_module.h"
 #include "view/view.h"
 #include "volume/placement.h"
 #include "volume/sets.h"
+#include "volume/volume_names.h"
 #include "volume/voxels.h"
 
 constexpr int width = 512, height = 512, depth = 256;
@@ -154,6 +156,8 @@ int main(int argc, char** argv) {
   volume.dimensions = 3;
   volume.size = volume.clip.max = {{width, height, depth, 1, 1, 1, 1, 1}};
   for (int i = 0; i < 3; ++i) volume.v2w[4 * i] = volume.scale[i] = 1;
+  zt_strncpy(volume.name, "bench", sizeof volume.name);
+  names_of_volumes().add(&volume);  // commands that draw look for it again by its name
   curvoxelfield = &volume;
   view_create_view("Main", 0);
   view_set_current(viewroot);

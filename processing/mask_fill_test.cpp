@@ -3,6 +3,8 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <bit>
 #include <random>
 #include <utility>
 #include <vector>
@@ -21,14 +23,15 @@ struct plain_fill {
   void start(const voxel_position& seed) {
     if (std::exchange(classes[index(seed)], 2) == 1) layer.push_back(index(seed));
   }
-  int64_t spread() {
+  template <class Accepts>
+  int64_t spread(const Accepts& accepts) {
     std::vector<size_t> next;
     for (const size_t i : layer) {
       const int x = int(i % width), y = int(i / width % height), z = int(i / width / height);
       for (int n = 0; n < 27; ++n) {
         const voxel_position to = {x + n % 3 - 1, y + n / 3 % 3 - 1, z + n / 9 - 1};
         if (to.x < 0 || to.x >= width || to.y < 0 || to.y >= height || to.z < 0 || to.z >= depth) continue;
-        if (classes[index(to)] != 1) continue;
+        if (classes[index(to)] != 1 || !accepts(to)) continue;
         classes[index(to)] = 2;
         next.push_back(index(to));
       }
@@ -70,8 +73,25 @@ TEST_CASE("fills spread by layers, and can be undone or kept") {
       int64_t count = 1;
       for (int i = 0; i < 12; ++i) {
         if (i == 2 && fill.start(far)) ++count, plain.start(far);
-        const int64_t found = plain.spread();
-        CHECK(fill.spread() == found);
+        const auto accepts = [i](const voxel_position& p) {
+          return i % 3 == 0 || (p.x + p.y + p.z) % 7 > i % 4;
+        };
+        const int64_t found = plain.spread(accepts);
+        if (i % 3 == 0) {
+          CHECK(fill.spread() == found);
+        } else {
+          std::atomic<int64_t> reached{0};
+          const int64_t all = fill.reach_next();
+          fill.each_reached([&](int, int, int, uint64_t voxels) { reached += std::popcount(voxels); });
+          CHECK(reached == all);
+          const int64_t taken = fill.take_reached([&](int word, int y, int z, uint64_t voxels) {
+            for (int x = 0; x < 64; ++x) {
+              if (!accepts({64 * word + x, y, z})) voxels &= ~(uint64_t{1} << x);
+            }
+            return voxels;
+          });
+          CHECK(taken == found);
+        }
         count += found;
         std::vector<size_t> layer;
         fill.each_of_layer([&](const voxel_position& at) { layer.push_back(plain.index(at)); });

@@ -223,6 +223,28 @@ static void add_exactly_here(std::span<const neighbour<double>> neighbours, cons
   });
 }
 
+static void add_weighted_here(const double* first, ptrdiff_t step, std::span<const double> weights, int width,
+                              double* sums) {
+  const hn::CappedTag<double, 8> exact;
+  const size_t lanes = hn::Lanes(exact);
+  for (int x = 0; x < width; x += static_cast<int>(4 * lanes)) {  // four vectors hide each other's delays
+    auto sum0 = hn::Zero(exact), sum1 = sum0, sum2 = sum0, sum3 = sum0;
+    const double* row = first + x;
+    for (const double weight : weights) {
+      const auto w = hn::Set(exact, weight);
+      sum0 = hn::MulAdd(w, hn::LoadU(exact, row), sum0);
+      sum1 = hn::MulAdd(w, hn::LoadU(exact, row + lanes), sum1);
+      sum2 = hn::MulAdd(w, hn::LoadU(exact, row + 2 * lanes), sum2);
+      sum3 = hn::MulAdd(w, hn::LoadU(exact, row + 3 * lanes), sum3);
+      row += step;
+    }
+    hn::StoreU(sum0, exact, sums + x);
+    hn::StoreU(sum1, exact, sums + x + lanes);
+    hn::StoreU(sum2, exact, sums + x + 2 * lanes);
+    hn::StoreU(sum3, exact, sums + x + 3 * lanes);
+  }
+}
+
 }  // namespace weighted_rows::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
 
@@ -235,6 +257,7 @@ HWY_EXPORT(mean_by_vote_here);
 HWY_EXPORT(mean_of_runs_here);
 HWY_EXPORT(mean_of_reals_here);
 HWY_EXPORT(add_exactly_here);
+HWY_EXPORT(add_weighted_here);
 
 float logarithm(double weight) { return static_cast<float>(std::max(std::log2(weight), -1e30)); }
 
@@ -269,6 +292,11 @@ void mean_of_runs(rows before, rows behind, const float* centres, int width, flo
 void add_exactly(std::span<const neighbour<double>> neighbours, const float* centres, int width,
                  weight_shape shape, double difference_width, double* sums) {
   HWY_DYNAMIC_DISPATCH(add_exactly_here)(neighbours, centres, width, shape, difference_width, sums);
+}
+
+void add_weighted(const double* first, ptrdiff_t step, std::span<const double> weights, int width,
+                  double* sums) {
+  HWY_DYNAMIC_DISPATCH(add_weighted_here)(first, step, weights, width, sums);
 }
 
 }  // namespace weighted_rows

@@ -65,4 +65,8 @@ ZT_API_CLASS void mean_of_runs(rows before, rows behind, const float* centres, i
 ZT_API_CLASS void add_exactly(std::span<const neighbour<double>> neighbours, const float* centres, int width,
                               weight_shape shape, double difference_width, double* sums);
 
+// Plain weighted sums: sums[x] is that of first[x], first[x + step] and so on.
+ZT_API_CLASS void add_weighted(const double* first, ptrdiff_t step, std::span<const double> weights,
+                               int width, double* sums);
+
 }  // namespace weighted_rows

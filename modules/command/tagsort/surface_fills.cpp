@@ -1,43 +1,65 @@
 // Fills that grow before the user's eyes through voxels whose surroundings have a grey level.
 #include <algorithm>
+#include <atomic>
+#include <bit>
 #include <chrono>
 #include <cmath>
-#include <queue>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "commands/voxel_call.h"
 #include "gui/input_events.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/filter_weights.h"
-#include "processing/voxel_fill.h"
+#include "processing/mask_fill.h"
+#include "processing/weighted_rows.h"
 
 namespace {
 
-// How well the grey values around a voxel agree with a level: 1 when all of them have it. It is the mean of a
-// gaussian of their differences, and near ones weigh more.
-//
-// The mean is made for whole bricks when one of their voxels is asked for, axis by axis.
-class coupling {
+// How much each grey value agrees with a level: a gaussian of their difference.
+class level_agreement {
  public:
-  coupling(const voxels<const uint16_t>& grey, double sigma)
+  level_agreement() : of_(65536) {}
+  void set(int level, double sigma) {
+    constexpr double nowhere = 39;  // widths away the gaussian is 0, which takes long to compute
+    const double reach = std::min(nowhere * sigma, 65535.0);
+    std::ranges::fill(of_, 0);
+    const int first = std::max(static_cast<int>(level - reach), 0),
+              last = std::min(static_cast<int>(level + reach), 65535);
+    for (int grey = first; grey <= last; ++grey) {
+      of_[grey] = filter_weight(weight_shape::GAUSSIAN, sigma, grey - level);
+    }
+  }
+  double operator[](uint16_t grey) const { return of_[grey]; }
+
+ private:
+  std::vector<double> of_;
+};
+
+// What surrounds voxels in the block, up to two widths of a gaussian away: near ones weigh more.
+class surroundings {
+ public:
+  // Bricks are computed at once. Their rows are words of a voxel_mask.
+  static constexpr int brick_width = 64, brick_side = 32;
+  using brick_row = double[brick_width];
+
+  surroundings(const voxels<const uint16_t>& grey, double sigma)
       : grey_(grey),
         reach_(std::max(static_cast<int>(2 * sigma + 0.00001), 1)),
-        weights_(filter_weights(weight_shape::GAUSSIAN, sigma, reach_)),
-        agreement_(65536) {
+        weights_(filter_weights(weight_shape::GAUSSIAN, sigma, reach_)) {
     const int sizes[] = {grey.width, grey.height, grey.depth};
     for (int i = 0; i < 3; ++i) {
-      bricks_in_[i] = (sizes[i] + side - 1) / side;
       sums_[i].resize(sizes[i]);
       for (int at = 0; at < sizes[i]; ++at) {
         each_weight(at, sizes[i], [&](int, double weight) { sums_[i][at] += weight; });
       }
     }
-    bricks_.resize(static_cast<size_t>(bricks_in_[0]) * bricks_in_[1] * bricks_in_[2]);
   }
 
   void look_at(const voxels<const uint16_t>& grey) { grey_ = grey; }
 
-  // The mean around a voxel, cut to a whole number. Turned over, far voxels weigh more.
+  // The mean grey value, cut to a whole number. Turned over, far voxels weigh more.
   int level_around(const voxel_position& at, bool turned_over) const {
     double sum = 0, all = 0;
     each_weight(at.z, grey_.depth, [&](int z, double weight_z) {
@@ -54,44 +76,59 @@ class coupling {
     return static_cast<int>(sum / all);
   }
 
-  void set_level(int level, double sigma) {
-    for (int grey = 0; grey < 65536; ++grey) {
-      agreement_[grey] = filter_weight(weight_shape::GAUSSIAN, sigma, grey - level);
-    }
-    for (const size_t brick : made_) bricks_[brick] = {};
-    made_.clear();
-  }
-
-  // For levels that hold only while few voxels are asked for. Small surroundings are then summed up at once.
-  double just_at(const voxel_position& p) {
-    constexpr int largest_sum = 3;
-    if (reach_ > largest_sum) return at(p);
+  // The mean agreement around a voxel: 1 when all greys have the level.
+  float agreement(const voxel_position& p, const level_agreement& level) const {
     double sum = 0;
     each_weight(p.z, grey_.depth, [&](int z, double weight_z) {
       each_weight(p.y, grey_.height, [&](int y, double weight_y) {
         const auto greys = grey_.row(y, z);
         double in_row = 0;
-        each_weight(p.x, grey_.width, [&](int x, double weight) { in_row += weight * agreement_[greys[x]]; });
+        each_weight(p.x, grey_.width, [&](int x, double weight) { in_row += weight * level[greys[x]]; });
         sum += weight_z * weight_y * in_row;
       });
     });
     return static_cast<float>(sum / (sums_[0][p.x] * sums_[1][p.y] * sums_[2][p.z]));
   }
 
-  double at(const voxel_position& p) {
-    const size_t number =
-        (static_cast<size_t>(p.z / side) * bricks_in_[1] + p.y / side) * bricks_in_[0] + p.x / side;
-    std::vector<float>& brick = bricks_[number];
-    if (brick.empty()) {
-      make({p.x / side * side, p.y / side * side, p.z / side * side}, &brick);
-      made_.push_back(number);
+  // Calls body(y, z, means) for the rows of a brick, axis by axis.
+  template <class Body>
+  void each_row_of_brick(const voxel_position& corner, const level_agreement& level, const Body& body) const {
+    const int end_y = std::min(corner.y + brick_side, grey_.height),
+              end_z = std::min(corner.z + brick_side, grey_.depth);
+    const int first_y = std::max(corner.y - reach_, 0), last_y = std::min(end_y + reach_, grey_.height);
+    const int first_z = std::max(corner.z - reach_, 0), last_z = std::min(end_z + reach_, grey_.depth);
+    std::vector<double> values(brick_width + 2 * static_cast<size_t>(reach_));
+    std::vector<double> along_x(static_cast<size_t>(last_y - first_y) * brick_width);
+    std::vector<double> along_xy(static_cast<size_t>(last_z - first_z) * brick_side * brick_width);
+    const int first_x = corner.x - reach_;
+    const int begin = std::max(first_x, 0), end = std::min(corner.x + brick_width + reach_, grey_.width);
+    for (int z = first_z; z < last_z; ++z) {
+      for (int y = first_y; y < last_y; ++y) {
+        const auto greys = grey_.row(y, z);
+        for (int x = begin; x < end; ++x) values[x - first_x] = level[greys[x]];
+        weighted_rows::add_weighted(values.data(), 1, weights_, brick_width,
+                                    &along_x[static_cast<size_t>(y - first_y) * brick_width]);
+      }
+      double* const slice = &along_xy[static_cast<size_t>(z - first_z) * brick_side * brick_width];
+      for (int y = corner.y; y < end_y; ++y) {
+        add_rows(y, first_y, last_y, along_x.data(), brick_width, slice + (y - corner.y) * brick_width);
+      }
     }
-    return brick[(p.z % side * side + p.y % side) * side + p.x % side];
+    brick_row means;
+    for (int z = corner.z; z < end_z; ++z) {
+      for (int y = corner.y; y < end_y; ++y) {
+        add_rows(z, first_z, last_z, &along_xy[(y - corner.y) * brick_width], brick_side * brick_width,
+                 means);
+        const double weight = sums_[1][y] * sums_[2][z];
+        for (int x = corner.x; x < std::min(corner.x + brick_width, grey_.width); ++x) {
+          means[x - corner.x] /= weight * sums_[0][x];
+        }
+        body(y, z, means);
+      }
+    }
   }
 
  private:
-  static constexpr int side = 32;
-
   // body(position, weight) for what lies around a position on an axis.
   template <class Body>
   void each_weight(int at, int size, const Body& body) const {
@@ -99,70 +136,18 @@ class coupling {
       body(i, weights_[i - at + reach_]);
     }
   }
-
-  void make(const voxel_position& corner, std::vector<float>* brick) const {
-    const int width = std::min(side, grey_.width - corner.x),
-              height = std::min(side, grey_.height - corner.y),
-              depth = std::min(side, grey_.depth - corner.z);
-    const int first_y = std::max(corner.y - reach_, 0),
-              last_y = std::min(corner.y + height - 1 + reach_, grey_.height - 1);
-    const int first_z = std::max(corner.z - reach_, 0),
-              last_z = std::min(corner.z + depth - 1 + reach_, grey_.depth - 1);
-    using row = double[side];
-    const auto add = [](row& to, const double* from, double weight) {
-      for (int x = 0; x < side; ++x) to[x] += weight * from[x];
-    };
-    const auto divide = [](row& sum, double by) {
-      for (double& each : sum) each /= by;
-    };
-
-    // Along x and y, for each slice that the brick needs.
-    std::vector<double> slices(static_cast<size_t>(last_z - first_z + 1) * side * side);
-    const auto row_of = [&](int y, int z) -> row& {
-      return reinterpret_cast<row&>(slices[(static_cast<size_t>(z - first_z) * side + y) * side]);
-    };
-    parallel_slabs(last_z - first_z + 1, [&](int64_t first, int64_t last, int) {
-      std::vector<double> values(side + 2 * static_cast<size_t>(reach_));
-      for (int z = first_z + static_cast<int>(first); z < first_z + last; ++z) {
-        for (int y = first_y; y <= last_y; ++y) {
-          const auto greys = grey_.row(y, z);
-          for (int i = 0; i < static_cast<int>(values.size()); ++i) {
-            const int x = corner.x - reach_ + i;
-            values[i] = x >= 0 && x < grey_.width ? agreement_[greys[x]] : 0;
-          }
-          row mean = {};
-          for (int k = 0; k <= 2 * reach_; ++k) add(mean, &values[k], weights_[k]);
-          for (int x = 0; x < width; ++x) mean[x] /= sums_[0][corner.x + x];
-          for (int to = std::max(y - reach_ - corner.y, 0); to <= std::min(y + reach_ - corner.y, height - 1);
-               ++to) {
-            add(row_of(to, z), mean, weights_[y - corner.y - to + reach_]);
-          }
-        }
-        for (int y = 0; y < height; ++y) divide(row_of(y, z), sums_[1][corner.y + y]);
-      }
-    });
-    brick->resize(static_cast<size_t>(side) * side * side);
-    parallel_slabs(depth, [&](int64_t first, int64_t last, int) {
-      for (int z = static_cast<int>(first); z < last; ++z) {
-        for (int y = 0; y < height; ++y) {
-          row mean = {};
-          each_weight(corner.z + z, grey_.depth,
-                      [&](int from, double weight) { add(mean, row_of(y, from), weight); });
-          divide(mean, sums_[2][corner.z + z]);
-          std::copy_n(mean, side, brick->begin() + (static_cast<ptrdiff_t>(z) * side + y) * side);
-        }
-      }
-    });
+  // The weighted sum of the rows around one, among those from `first` to `last`.
+  void add_rows(int at, int first, int last, const double* rows, int step, double* sum) const {
+    const int from = std::max(at - reach_, first), to = std::min(at + reach_ + 1, last);
+    const std::span<const double> weights(&weights_[from - at + reach_], to - from);
+    weighted_rows::add_weighted(rows + static_cast<ptrdiff_t>(from - first) * step, step, weights,
+                                brick_width, sum);
   }
 
   voxels<const uint16_t> grey_;
   const int reach_;
   const std::vector<double> weights_;
-  std::vector<double> sums_[3];    // of the weights that lie inside, by the position on each axis
-  std::vector<double> agreement_;  // of each grey value with the level
-  int bricks_in_[3];
-  std::vector<std::vector<float>> bricks_;
-  std::vector<size_t> made_;
+  std::vector<double> sums_[3];  // of the weights that lie inside, by the position on each axis
 };
 
 struct growth_rules {
@@ -172,105 +157,186 @@ struct growth_rules {
   bool ends_at_press = false;
 };
 
+// Which voxels have surroundings that agree well enough, while the tolerance falls from layer to layer.
+//
+// The agreement falls with it. So a voxel that is accepted both now and with the last tolerance is so at any
+// time in between, and one that is refused both times never is: that is found out for whole bricks. Only the
+// others are asked one by one.
+class tolerance_marks {
+ public:
+  tolerance_marks(const voxels<const uint16_t>& grey, const growth_rules& rules, const voxel_position& seed)
+      : around_(grey, rules.sigma),
+        level_(rules.level < 0 ? around_.level_around(seed, rules.level == -2) : rules.level),
+        threshold_(rules.threshold),
+        last_tolerance_(rules.sigma_grey),
+        accepted_(grey.width, grey.height, grey.depth),
+        undecided_(grey.width, grey.height, grey.depth),
+        down_((grey.height + side - 1) / side),
+        bricks_(accepted_.words * down_ * ((grey.depth + side - 1) / side)) {
+    last_.set(level_, last_tolerance_);
+  }
+
+  void look_at(const voxels<const uint16_t>& grey) { around_.look_at(grey); }
+
+  void set_tolerance(double sigma) {
+    ++layer_;
+    if (sigma != tolerance_ && sigma != last_tolerance_) now_.set(level_, sigma);
+    tolerance_ = sigma;
+  }
+
+  // Takes the next layer. False when there is none.
+  bool spread(mask_fill* fill) {
+    if (fill->reach_next() == 0) return false;
+    fill->each_reached([this](int word, int y, int z, uint64_t asked) {
+      const brick& at = bricks_[number(word, y, z)];
+      constexpr int lasting = 12;  // layers, after which the tolerance has come much nearer to the last one
+      if (at.layer != 0 && (at.layer + lasting > layer_ || !(undecided_.row(y, z)[word] & asked))) return;
+      std::atomic_ref(bricks_[number(word, y, z)].wanted).store(true, std::memory_order_relaxed);
+    });
+    std::vector<size_t> wanted;
+    for (size_t i = 0; i < bricks_.size(); ++i) {
+      if (std::exchange(bricks_[i].wanted, false)) wanted.push_back(i);
+    }
+    parallel_bands(static_cast<int64_t>(wanted.size()), 1, [&](int64_t first, int64_t, int) {
+      if (!abort_wanted()) look_at_brick(wanted[first]);
+    });
+    if (operation_aborted()) return false;
+    return fill->take_reached([this](int word, int y, int z, uint64_t asked) {
+      uint64_t accepted = accepted_.row(y, z)[word] & asked;
+      for (uint64_t left = undecided_.row(y, z)[word] & asked; left; left &= left - 1) {
+        const voxel_position at = {word * 64 + std::countr_zero(left), y, z};
+        if (accepts(around_.agreement(at, current()))) accepted |= left & -left;
+      }
+      return accepted;
+    }) > 0;
+  }
+
+ private:
+  static constexpr int side = surroundings::brick_side;
+  struct brick {
+    int layer = 0;  // at which it was looked at last
+    bool wanted = false;
+  };
+
+  size_t number(int word, int y, int z) const {
+    return (static_cast<size_t>(z / side) * down_ + y / side) * accepted_.words + word;
+  }
+  const level_agreement& current() const { return tolerance_ == last_tolerance_ ? last_ : now_; }
+  bool accepts(double agreement) const {
+    return threshold_ > 0 ? agreement >= threshold_ : agreement <= -threshold_;
+  }
+
+  void look_at_brick(size_t number) {
+    const int word = static_cast<int>(number % accepted_.words);
+    const voxel_position corner = {word * 64, static_cast<int>(number / accepted_.words % down_) * side,
+                                   static_cast<int>(number / accepted_.words / down_) * side};
+    const auto each_word = [&](const level_agreement& level, const auto& body) {
+      around_.each_row_of_brick(corner, level, [&](int y, int z, const surroundings::brick_row& means) {
+        const int width = std::min(surroundings::brick_width, accepted_.width - corner.x);
+        uint64_t accepted = 0;
+        for (int x = 0; x < width; ++x) accepted |= uint64_t{accepts(static_cast<float>(means[x]))} << x;
+        body(accepted, &accepted_.row(y, z)[word], &undecided_.row(y, z)[word]);
+      });
+    };
+    if (bricks_[number].layer == 0) {
+      each_word(last_, [](uint64_t at_last, uint64_t* accepted, uint64_t* undecided) {
+        *accepted = at_last;
+        *undecided = 0;
+      });
+    }
+    if (tolerance_ != last_tolerance_) {
+      each_word(now_, [this](uint64_t at_once, uint64_t* accepted, uint64_t* undecided) {
+        const uint64_t at_last = threshold_ > 0 ? *accepted : *accepted | *undecided;
+        *accepted = at_last & at_once;
+        *undecided = at_last ^ at_once;
+      });
+    }
+    bricks_[number].layer = layer_;
+  }
+
+  surroundings around_;
+  const int level_;
+  const double threshold_, last_tolerance_;
+  double tolerance_ = -1;
+  level_agreement now_, last_;
+  int layer_ = 0;
+  voxel_mask accepted_, undecided_;  // of the bricks that were looked at
+  const size_t down_;                 // bricks
+  std::vector<brick> bricks_;
+};
+
 class surface_growth {
  public:
   surface_growth(voxel_call* call, const voxel_block& block, const voxel_position& seed,
                  const growth_rules& rules)
       : call_(call),
         classes_(block.classes),
-        seed_(seed),
         rules_(rules),
         old_(classes_(seed.x, seed.y, seed.z)),
-        coupling_(block.grey, rules.sigma),
-        level_(rules.level < 0 ? coupling_.level_around(seed, rules.level == -2) : rules.level) {}
+        fill_(voxel_mask(classes_, class_selection::only(old_))),
+        marks_(block.grey, rules, seed) {
+    fill_.start(seed);
+  }
 
-  // Layer by layer. At first larger differences are tolerated.
-  void grow_layers() {
-    const waitbar progress("Fill NLC", 50);
-    if (!take(seed_)) return;
-    voxel_fill layers(classes_.width, classes_.height, classes_.depth);
-    layers.start(seed_);
-    double sigma = 3 * rules_.sigma_grey;
+  // Layer by layer. With a tolerance that begins wider, it falls to that of the rules.
+  void grow(const char* title, double widened) {
+    const waitbar progress(title, 50);
+    double sigma = widened * rules_.sigma_grey;
     do {
       waitbarUpdate(0, 1, 1);
       show();
       sigma = 0.9 * sigma + 0.1 * rules_.sigma_grey;
-      if (rules_.threshold != 0) coupling_.set_level(level_, sigma);
-    } while (!ended() && layers.spread([&](size_t, size_t to) {
-      if (classes_.data[to] != old_) return false;
-      const size_t width = classes_.width, height = classes_.height;
-      const voxel_position at = {static_cast<int>(to % width), static_cast<int>(to / width % height),
-                                 static_cast<int>(to / width / height)};
-      return (rules_.threshold == 0 || accepts(coupling_.just_at(at))) && take(at);
-    }));
-  }
-
-  // In an order of how well voxels agree and how far they are from the seed.
-  void grow_in_order() {
-    struct candidate {
-      double priority;
-      voxel_position at;
-      bool operator<(const candidate& other) const { return priority < other.priority; }
-    };
-    const waitbar progress("Fill NLCP", 50);
-    if (!take(seed_)) return;
-    coupling_.set_level(level_, rules_.sigma_grey);
-    std::priority_queue<candidate> border;
-    border.push({1, seed_});
-    for (int64_t taken = 1; !border.empty() && !ended(); ++taken) {
-      const voxel_position at = border.top().at;
-      border.pop();
-      if (taken % 512 == 0) {
-        waitbarUpdate(0, 1, 1);
-        show();
-        if (ended()) return;
-      }
-      each_neighbour(classes_, all_neighbours, at, [&](const voxel_position& next, size_t) {
-        if (classes_(next.x, next.y, next.z) != old_) return;
-        const double agreement = coupling_.at(next);
-        if (!accepts(agreement) || !take(next)) return;
-        const double distance =
-            std::hypot(next.x - seed_.x, next.y - seed_.y, static_cast<double>(next.z - seed_.z));
-        border.push({-agreement * std::exp(std::pow(static_cast<double>(taken), 0.3333) / distance), next});
-      });
-    }
+      marks_.set_tolerance(widened == 1 ? rules_.sigma_grey : sigma);
+    } while (!ended() && (rules_.threshold == 0 ? fill_.spread() > 0 : marks_.spread(&fill_)));
+    if (!gone_) mark();
   }
 
  private:
-  bool take(const voxel_position& at) {
-    if (old_ == rules_.target || sets[old_] & SET_PROTECTED) return false;
-    classes_(at.x, at.y, at.z) = rules_.target;
-    return true;
-  }
-  bool accepts(double agreement) const {
-    const double threshold = rules_.threshold;
-    return threshold == 0 || (threshold > 0 ? agreement >= threshold : agreement <= -threshold);
-  }
   bool ended() const {
     return gone_ || operation_aborted() || (rules_.ends_at_press && input_presses() != presses_);
+  }
+
+  // Other commands may have changed classes while the view was drawn.
+  void mark() const {
+    const class_selection old = class_selection::only(old_);
+    const class_change change(rules_.target);
+    const voxel_mask& taken = fill_.taken();
+    parallel_slabs(taken.depth, [&](int64_t first, int64_t last, int) {
+      std::vector<uint64_t> bits(taken.words);
+      for (int z = static_cast<int>(first); z < last; ++z) {
+        for (int y = 0; y < taken.height; ++y) {
+          const uint64_t* const found = taken.row(y, z);
+          if (std::all_of(found, found + taken.words, [](uint64_t word) { return word == 0; })) continue;
+          uint8_t* const row = classes_.row(y, z).data();
+          old.mark(row, taken.width, bits.data());
+          for (size_t i = 0; i < taken.words; ++i) bits[i] &= found[i];
+          change.apply(row, taken.width, bits.data());
+        }
+      }
+    });
   }
 
   // Draws the view, but not more often than anybody could see, and most of the time goes to the fill.
   void show() {
     const auto now = std::chrono::steady_clock::now();
     if (now < next_picture_) return;
+    mark();
     gone_ = !call_->show_work();
     const std::vector<voxel_block> blocks = call_->blocks();
     gone_ = gone_ || blocks.empty();
     if (gone_) return;
     classes_ = blocks.front().classes;
-    coupling_.look_at(blocks.front().grey);
+    marks_.look_at(blocks.front().grey);
     const auto drawn = std::chrono::steady_clock::now();
     next_picture_ = drawn + std::max<std::chrono::steady_clock::duration>(pause, 3 * (drawn - now));
   }
 
   voxel_call* const call_;
   voxels<uint8_t> classes_;
-  const voxel_position seed_;
   const growth_rules rules_;
   const uint8_t old_;
-  coupling coupling_;
-  const int level_;
+  mask_fill fill_;
+  tolerance_marks marks_;
   const int presses_ = input_presses();
   bool gone_ = false;  // was the volume taken away while the view was drawn?
   static constexpr std::chrono::milliseconds pause{40};
@@ -278,7 +344,7 @@ class surface_growth {
 };
 
 int fill_surface(cmdentry* row, cmd_context* context, char* args, const char* threshold_text,
-                 void (surface_growth::*grow)()) {
+                 const char* title, double widened) {
   voxel_call call(row, context, args, voxel_call::no_result);
   call.writes("Class");
   call.reads("Norm");
@@ -295,9 +361,10 @@ int fill_surface(cmdentry* row, cmd_context* context, char* args, const char* th
   rules.threshold = call.double_in(-1, 1, threshold_text);
   const std::vector<voxel_block> blocks = call.blocks();
   if (call.answered()) return 0;
-  if (!blocks.empty()) {
-    surface_growth growth(&call, blocks.front(), seed, rules);
-    (growth.*grow)();
+  if (blocks.empty()) return call.ok();
+  const uint8_t old = blocks.front().classes(seed.x, seed.y, seed.z);
+  if (old != rules.target && !(sets[old] & SET_PROTECTED)) {
+    surface_growth(&call, blocks.front(), seed, rules).grow(title, widened);
   }
   return call.ok();
 }
@@ -305,9 +372,9 @@ int fill_surface(cmdentry* row, cmd_context* context, char* args, const char* th
 }  // namespace
 
 int mod_command_tagsort_fill_nlc(cmdentry* row, cmd_context* context, char* args) {
-  return fill_surface(row, context, args, "thresh=[0..1]", &surface_growth::grow_layers);
+  return fill_surface(row, context, args, "thresh=[0..1]", "Fill NLC", 3);
 }
 
 int mod_command_tagsort_fill_nlcp(cmdentry* row, cmd_context* context, char* args) {
-  return fill_surface(row, context, args, "thresh=[-1..1]", &surface_growth::grow_in_order);
+  return fill_surface(row, context, args, "thresh=[-1..1]", "Fill NLCP", 1);
 }

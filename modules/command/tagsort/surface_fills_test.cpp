@@ -1,7 +1,12 @@
 #include <doctest/doctest.h>
 
+#include <chrono>
 #include <cmath>
+#include <thread>
 
+#include "gui/event_loop.h"
+#include "gui/input_events.h"
+#include "gui/window.h"
 #include "tests/support/staged_module.h"
 #include "tests/support/voxel_commands.h"
 
@@ -126,4 +131,85 @@ TEST_CASE("fills of surfaces look at what they are given") {
   volume.grey()(4, 4, 4) = 1;
   CHECK(answer("MARKCG_FILL_NLCP -c 0 0 0 1 0 0 0 1") == "301 O.K.");
   CHECK(std::count(volume.classes().data, volume.classes().data + 125, 1) == 124);
+}
+
+TEST_CASE("fills of surfaces go on through large blocks") {
+  const staged_module module("command", "tagsort");
+  const marking_sets classes;
+  // Bands of grey values that wind along x, with noise.
+  random_volume volume(100, 36, 33, 2, 1, 4);
+  for (plain_block& block : volume.blocks) {
+    for (size_t i = 0; i < block.grey.size(); ++i) {
+      const auto [x, y, z] = block.position(i);
+      const double way = std::sin(x * 0.1) * 9 + y - 3;
+      block.grey[i] = static_cast<uint16_t>(block.grey[i] / 5 + (std::abs(way) < 4 ? 300 : 260 + z));
+    }
+  }
+  const parameters cases[] = {{310, 0.4, 15, 0.7}, {310, 1, 12, 0.4}, {280, 0.4, 9, -0.4}};
+  for (const auto& c : cases) {
+    for (const bool layered : {true, false}) {
+      const std::string line = (layered ? "MARKCG_FILL_NLC" : "MARKCG_FILL_NLCP") + c.text();
+      CAPTURE(line);
+      std::vector<plain_block> expected = volume.blocks;
+      const std::string reply = fill(expected[0], c, layered);
+      const auto filled = std::count(expected[0].classes.begin(), expected[0].classes.end(), 20);
+      CHECK(filled > 5000);
+      CHECK(filled < 100 * 36 * 33 - 10000);
+      with_workers([&] {
+        volume.fill();
+        CHECK(answer(line) == reply);
+        CHECK(volume.now(0) == expected[0]);
+        CHECK(volume.now(1) == expected[1]);
+      });
+    }
+  }
+}
+
+namespace {
+
+// A window with a keyboard, whose keys long operations look for.
+struct keyboard {
+  keyboard() {
+    REQUIRE(accept_input_init(nullptr) == 0);
+    shown = window_allocate("fill");
+    REQUIRE(window_create_visual(shown) == 0);
+  }
+  ~keyboard() {
+    window_destroy_all();
+    accept_input_exit();
+  }
+  void press(uint32_t symbol) const {
+    gii_event event = gii_new_event(evKeyPress, 0);
+    event.key.label = event.key.symbol = symbol;
+    giiSend(ggiGetInput(shown->visual), &event);
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));  // then the next operation looks at once
+  }
+  window* shown;
+};
+
+}  // namespace
+
+TEST_CASE("keys end fills of surfaces") {
+  const staged_module module("command", "tagsort");
+  const marking_sets classes;
+  const keyboard keys;
+  test_volume volume(80, 40, 40);
+  const int64_t all = 80 * 40 * 40;
+  const struct {
+    std::string options;
+    uint32_t key;
+    bool ends;
+  } cases[] = {
+      {"", 'a', false}, {"-c ", 'a', true}, {"-c -c ", 'a', true}, {"", gii_escape, true}, {"-c ", 0, false}};
+  for (const auto& c : cases) {
+    for (const std::string name : {"MARKCG_FILL_NLC ", "MARKCG_FILL_NLCP "}) {
+      CAPTURE(name + c.options);
+      std::fill_n(volume.classes().data, all, 0);
+      if (c.key) keys.press(c.key);
+      CHECK(answer(name + c.options + "0 0 0 1 0 1 1 0.5") == "301 O.K.");
+      const auto filled = std::count(volume.classes().data, volume.classes().data + all, 1);
+      CHECK(filled == (c.ends ? 1 : all));
+    }
+  }
+  global_state.escape = 0;
 }
