@@ -45,7 +45,7 @@ struct plain_fill {
 }  // namespace
 
 TEST_CASE("fills spread by layers, and can be undone or kept") {
-  const int sizes[][3] = {{150, 20, 9}, {64, 3, 40}, {1, 1, 1}, {700, 60, 30}};
+  const int sizes[][3] = {{150, 20, 9}, {64, 3, 40}, {1, 1, 1}, {700, 60, 30}, {5000, 7, 5}};
   std::mt19937 random(1);
   for (const auto& size : sizes) {
     const int width = size[0], height = size[1], depth = size[2];

@@ -7,8 +7,10 @@
 #include <atomic>
 #include <bit>
 #include <cmath>
+#include <memory>
 #include <numbers>
 #include <numeric>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -17,6 +19,7 @@
 #include "commands/voxel_call.h"
 #include "core/tokenise.h"
 #include "modules/command/tagsort/tagsort.h"
+#include "processing/leaping_lines.h"
 #include "processing/mask_growth.h"
 #include "processing/slices.h"
 #include "processing/voxel_walk.h"
@@ -223,8 +226,22 @@ struct part_of_slice {
   int number, parts;
 };
 
-// Joins each slice that has border voxels with the next one that has, there and back. join(a, b, part, draw)
-// draws lines by draw(u, v, other_u, other_v).
+// Draws lines between two slices, which mark members.
+class slice_lines {
+ public:
+  slice_lines(int axis, const line_marks& marks) : axis_(axis), marks_(marks) {}
+  void add(int slice, int u, int v) const { marks_.add(voxel_in_slice(axis_, slice, u, v)); }
+  void draw(int slice, int u, int v, int other, int other_u, int other_v) const {
+    marks_.add_line(voxel_in_slice(axis_, slice, u, v), voxel_in_slice(axis_, other, other_u, other_v));
+  }
+
+ private:
+  const int axis_;
+  const line_marks& marks_;
+};
+
+// Joins each slice that has border voxels with the next one that has, there and back: make_join(block,
+// borders, slices, members) returns a join(pair, part, lines), and a pair is slices[pair] with the next.
 template <class Join>
 void join_slices(voxel_call* call, const char* title, const slice_sets& classes, const Join& make_join) {
   sets_andnot(classes.to, classes.from, classes.to);
@@ -232,26 +249,20 @@ void join_slices(voxel_call* call, const char* title, const slice_sets& classes,
   const class_change change = call->map_classes(classes.from, classes.to, no_classes);
   if (call->answered()) return;
   call->change_found(change, [&](const voxel_block& block, const voxel_mask& members, voxel_mask* found) {
-    const int axis = classes.axis;
-    const voxel_mask borders(voxel_mask(block.classes, classes.borders), axis);
+    const voxel_mask borders(voxel_mask(block.classes, classes.borders), classes.axis);
     std::vector<int> slices;
     for (int i = 0; i < borders.depth; ++i) {
       if (count_marked(borders.row(0, i), borders.words * borders.height) > 0) slices.push_back(i);
     }
-    const auto join = make_join(block, borders, slices);
+    const auto join = make_join(block, borders, slices, members);
     const line_marks marks(members, found);
     const int64_t pairs = std::max<int64_t>(static_cast<int64_t>(slices.size()) - 1, 0);
-    const int parts = pairs < 100 ? 32 : 1;
+    constexpr int enough = 100;
+    const int parts = pairs < enough ? static_cast<int>(enough / (pairs + 1)) + 1 : 1;
     const waitbar progress(title, pairs * parts);
     parallel_bands(pairs * parts, 1, [&](int64_t first, int64_t, int worker) {
-      const int64_t pair = first / parts;
-      const part_of_slice part = {static_cast<int>(first % parts), parts};
-      for (const auto& [a, b] : {std::pair(pair, pair + 1), std::pair(pair + 1, pair)}) {
-        if (operation_aborted()) return;
-        join(a, b, part, [&, near = slices[a], far = slices[b]](int u, int v, int other_u, int other_v) {
-          marks.add_line(voxel_in_slice(axis, near, u, v), voxel_in_slice(axis, far, other_u, other_v));
-        });
-      }
+      if (operation_aborted()) return;
+      join(first / parts, {static_cast<int>(first % parts), parts}, slice_lines(classes.axis, marks));
       waitbarUpdate(worker, 1, 0);
     });
   });
@@ -272,10 +283,9 @@ int nearest_in_row(const uint64_t* row, int words, int x) {
   return x - below <= above - x ? below : above;
 }
 
-// Calls draw for each border voxel of a slice and the nearest one of another.
-template <class Draw>
+// Draws a line from each border voxel of a slice to the nearest one of another.
 void join_nearest(const voxel_mask& borders, int slice, int other, const part_of_slice& part,
-                  const Draw& draw) {
+                  const slice_lines& lines) {
   const int height = borders.height, words = static_cast<int>(borders.words);
   const auto join = [&](int u, int v) {
     if (abort_wanted()) return;
@@ -295,7 +305,7 @@ void join_nearest(const voxel_mask& borders, int slice, int other, const part_of
       look(v - static_cast<int>(away));
       look(v + static_cast<int>(away));
     }
-    draw(u, v, best_u, best_v);
+    lines.draw(slice, u, v, other, best_u, best_v);
   };
   for (int v = part.number; v < height; v += part.parts) {
     for (int i = 0; i < words; ++i) {
@@ -313,12 +323,14 @@ int mod_command_tagsort_markcc_hull2d(cmdentry* row, cmd_context* context, char*
   call.writes("Class");
   call.synopsis("(axis borders from to)");
   const slice_sets classes = read_slice_sets(&call);
-  join_slices(&call, "Forming hull2d.", classes,
-              [](const voxel_block&, const voxel_mask& borders, const std::vector<int>& slices) {
-                return [&](int64_t a, int64_t b, const part_of_slice& part, const auto& draw) {
-                  join_nearest(borders, slices[a], slices[b], part, draw);
-                };
-              });
+  join_slices(
+      &call, "Forming hull2d.", classes,
+      [](const voxel_block&, const voxel_mask& borders, const std::vector<int>& slices, const voxel_mask&) {
+        return [&](int64_t pair, const part_of_slice& part, const slice_lines& lines) {
+          join_nearest(borders, slices[pair], slices[pair + 1], part, lines);
+          join_nearest(borders, slices[pair + 1], slices[pair], part, lines);
+        };
+      });
   return call.done("Hull2d computed.");
 }
 
@@ -348,28 +360,12 @@ struct centroid {
 // The border voxels of a slice by their angle, and three reference angles that belong together in all slices.
 class slice_profile {
  public:
-  // `marks` are the classes of the centre and of the three references.
-  slice_profile(const voxel_mask& borders, int slice, const std::array<uint32_t, 4>& marks,
-                const auto& classes) {
+  // `marks` are the centre and the three references.
+  slice_profile(int number, const voxel_mask& borders, const std::array<voxel_mask, 4>& marks)
+      : slice(number) {
     std::array<centroid, 4> groups;
-    const uint32_t any = marks[0] | marks[1] | marks[2] | marks[3];
-    centroid all;
-    for (int v = 0; v < classes.height; ++v) {
-      for (int u = 0; u < classes.width; ++u) {
-        if (borders.has(u, v, slice)) {
-          points_.push_back({u, v, 0});
-          all.add(u, v);
-        }
-        const uint32_t member = sets[classes(u, v)] & any;
-        if (!member) continue;
-        for (size_t i = 0; i < marks.size(); ++i) {
-          if (member & marks[i]) groups[i].add(u, v);
-        }
-      }
-    }
-    all.finish();
-    for (centroid& group : groups) group.finish();
-    const centroid& centre = groups[0].count ? groups[0] : all;
+    for (size_t i = 0; i < marks.size(); ++i) groups[i] = centre_of(marks[i]);
+    const centroid centre = groups[0].count ? groups[0] : centre_of(borders);
     const auto angle = [&](int i, double absent) {
       return groups[i].count ? centre.angle_of(groups[i].u, groups[i].v)
              : absent >= pi  ? absent - 2 * pi
@@ -379,38 +375,64 @@ class slice_profile {
     angles_[1] = angle(2, angles_[0] + pi);
     angles_[2] = angle(3, (angles_[0] + angles_[1]) / 2 + (angles_[1] < angles_[0] ? pi : 0));
     std::stable_sort(order_.begin(), order_.end(), [&](int a, int b) { return angles_[a] < angles_[b]; });
-    for (point& each : points_) each.angle = centre.angle_of(each.u, each.v);
-    std::sort(points_.begin(), points_.end(),
-              [](const point& a, const point& b) { return a.angle < b.angle; });
+
+    struct point {
+      int u, v;
+      double angle;
+    };
+    std::vector<point> sorted;
+    for (int row = 0; row < borders.height; ++row) {
+      borders.each_in_row(row, slice, [&](int x) { sorted.push_back({x, row, centre.angle_of(x, row)}); });
+    }
+    std::ranges::sort(sorted, {}, &point::angle);
+    points_.resize(sorted.size());
+    u.resize(sorted.size() + leaping_lines::room_behind);
+    v.resize(u.size());
+    for (size_t i = 0; i < sorted.size(); ++i) {
+      u[i] = sorted[i].u;
+      v[i] = sorted[i].v;
+      points_[i] = sorted[i].angle;
+    }
   }
 
-  // Calls draw for each point and those of another slice that lie at the same angle, give or take.
-  template <class Draw>
-  void join(const slice_profile& other, double tolerance, const part_of_slice& part, const Draw& draw) const {
-    for (size_t i = part.number; i < points_.size(); i += part.parts) {
-      const point& each = points_[i];
+  size_t size() const { return points_.size(); }
+
+  // Calls body(i, first, count) for points and those of another slice that lie at the same angle, give or
+  // take.
+  template <class Body>
+  void each_partners(const slice_profile& other, double tolerance, const part_of_slice& part,
+                     const Body& body) const {
+    const std::vector<double>& angles = other.points_;
+    for (size_t i = part.number; i < size(); i += part.parts) {
       if (abort_wanted()) return;
-      const double angle = other.matching(*this, each.angle);
+      const double angle = other.matching(*this, points_[i]);
       const double from = angle - tolerance, to = angle + tolerance;
-      const auto draw_between = [&](double low, double high) {
-        auto at = std::upper_bound(other.points_.begin(), other.points_.end(), low,
-                                   [](double value, const point& p) { return value < p.angle; });
-        for (; at != other.points_.end() && at->angle < high; ++at) draw(each.u, each.v, at->u, at->v);
+      const auto look_between = [&](double low, double high) {
+        const auto first = std::ranges::upper_bound(angles, low),
+                   end = std::ranges::lower_bound(angles, high);
+        if (first < end) body(i, first - angles.begin(), static_cast<int>(end - first));
       };
-      draw_between(from, to);
+      look_between(from, to);
       if (from < -pi) {
-        draw_between(from + 2 * pi, to + 2 * pi);
+        look_between(from + 2 * pi, to + 2 * pi);
       } else if (to > pi) {
-        draw_between(from - 2 * pi, to - 2 * pi);
+        look_between(from - 2 * pi, to - 2 * pi);
       }
     }
   }
 
+  const int slice;
+  std::vector<int32_t> u, v;  // with room behind them
+
  private:
-  struct point {
-    int u, v;
-    double angle;
-  };
+  centroid centre_of(const voxel_mask& marked) const {
+    centroid found;
+    for (int row = 0; row < marked.height; ++row) {
+      marked.each_in_row(row, slice, [&](int x) { found.add(x, row); });
+    }
+    found.finish();
+    return found;
+  }
 
   // The angle here that has the same place between two references as one of another slice has there.
   double matching(const slice_profile& there, double angle) const {
@@ -430,10 +452,50 @@ class slice_profile {
     return found >= pi ? found - 2 * pi : found;
   }
 
-  std::vector<point> points_;
+  std::vector<double> points_;  // their angles, in order
   std::array<double, 3> angles_;
   std::array<int, 3> order_ = {0, 1, 2};  // of the references, by angle
 };
+
+// Joins the points of two slices, there and back. `members` has the slices across the axis.
+void join_by_angle(const slice_profile& near, const slice_profile& far, double tolerance,
+                   const voxel_mask& members, const part_of_slice& part, const slice_lines& lines) {
+  const int gap = far.slice - near.slice;
+  const double expected = tolerance / pi * static_cast<double>(near.size() * far.size()) / part.parts;
+  const double voxels = static_cast<double>(members.width) * members.height * gap;
+  constexpr double worth_a_map = 1. / 32;  // lines for each voxel
+  if (expected < worth_a_map * voxels || !leaping_lines::suit(members, gap)) {
+    for (const auto& [a, b] : {std::pair(&near, &far), std::pair(&far, &near)}) {
+      a->each_partners(*b, tolerance, part, [&, a = a, b = b](size_t i, size_t first, int count) {
+        for (size_t to = first; to < first + count; ++to) {
+          lines.draw(a->slice, a->u[i], a->v[i], b->slice, b->u[to], b->v[to]);
+        }
+      });
+    }
+    return;
+  }
+  leaping_lines leaps(members, near.slice, gap);
+  std::vector<int> reached(far.size() + 1);  // how many more lines end at a point than at the one before
+  for (const int step : {64, 8, 1}) {        // a few lines meet most voxels
+    const part_of_slice some = {part.number, part.parts * step};
+    leaps.look_ahead();
+    near.each_partners(far, tolerance, some, [&](size_t i, size_t first, int count) {
+      leaps.add(near.u[i], near.v[i], leaping_lines::from_near, &far.u[first], &far.v[first], count);
+      ++reached[first];
+      --reached[first + count];
+    });
+    far.each_partners(near, tolerance, some, [&](size_t i, size_t first, int count) {
+      leaps.add(far.u[i], far.v[i], leaping_lines::from_far, &near.u[first], &near.v[first], count);
+      lines.add(far.slice, far.u[i], far.v[i]);
+    });
+  }
+  int ends = 0;
+  for (size_t i = 0; i < far.size(); ++i) {
+    ends += reached[i];
+    if (ends > 0) lines.add(far.slice, far.u[i], far.v[i]);
+  }
+  leaps.each_found([&](int u, int v, int slice) { lines.add(slice, u, v); });
+}
 
 }  // namespace
 
@@ -450,17 +512,21 @@ int mod_command_tagsort_markcc_hull2d_ang(cmdentry* row, cmd_context* context, c
   }
   sets_or(classes.borders, marks[1] | marks[2] | marks[3], classes.borders);
   join_slices(&call, "Forming hull2d_ang.", classes,
-              [&](const voxel_block& block, const voxel_mask& borders, const std::vector<int>& slices) {
-                std::vector<slice_profile> profiles;
-                profiles.reserve(slices.size());
-                for (const int slice : slices) {
-                  if (abort_wanted()) break;  // nothing will be joined
-                  profiles.emplace_back(borders, slice, marks,
-                                        slice_across(block.classes, classes.axis, slice));
-                }
-                return [profiles = std::move(profiles), tolerance](
-                           int64_t a, int64_t b, const part_of_slice& part, const auto& draw) {
-                  profiles[a].join(profiles[b], tolerance, part, draw);
+              [&](const voxel_block& block, const voxel_mask& borders, const std::vector<int>& slices,
+                  const voxel_mask& members) {
+                const auto across = [&](uint32_t set) {
+                  return voxel_mask(voxel_mask(block.classes, set), classes.axis);
+                };
+                const std::array<voxel_mask, 4> groups = {across(marks[0]), across(marks[1]),
+                                                          across(marks[2]), across(marks[3])};
+                std::vector<std::optional<slice_profile>> profiles(slices.size());
+                parallel_bands(static_cast<int64_t>(slices.size()), 1, [&](int64_t i, int64_t, int) {
+                  profiles[i].emplace(slices[i], borders, groups);
+                });
+                return [=, profiles = std::move(profiles),
+                        open = std::make_shared<voxel_mask>(members, classes.axis)](
+                           int64_t pair, const part_of_slice& part, const slice_lines& lines) {
+                  join_by_angle(*profiles[pair], *profiles[pair + 1], tolerance, *open, part, lines);
                 };
               });
   return call.done("Hull2d computed.");

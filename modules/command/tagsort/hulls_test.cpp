@@ -271,3 +271,46 @@ TEST_CASE("slices with borders are joined by angle") {
     CHECK(compare_all("MARKCC_HULL2D_ANG " + letter + " 30,31 0-9 50 20 10-12 20 32 33", run, 40));
   }
 }
+
+TEST_CASE("slices with many borders are joined by angle") {
+  const staged_module module("command", "tagsort");
+  const marking_sets classes;
+  random_volume volume(100, 80, 6, 1, 600, 3);
+  plain_block& block = volume.blocks[0];
+  // Two groups, so that lines leave gaps between them. Two slices lie farther apart, and some lines end in
+  // what they may mark.
+  for (size_t i = 0; i < block.classes.size(); ++i) {
+    const auto [x, y, z] = block.position(i);
+    const bool border =
+        z != 2 && z != 3 && std::abs(x - 50) > 40 && (y + 40 * (x > 50)) % 80 < 45 && block.grey[i] % 4 == 0;
+    block.classes[i] = border ? 30 + x % 2 : x / 20;
+  }
+  const slice_hull hull = {2, {30, 31}, {0, 1, 2, 3, 4, 30}, 50};
+  const by_angle plain = {std::numbers::pi, {}, {}};
+  plain_block expected = block;
+  hull.mark(&expected, [&](auto&... args) { return plain(hull, args...); });
+  const auto marked = std::ranges::count(expected.classes, 50);
+  CHECK(marked > 10000);
+  CHECK(marked < 30000);
+  with_workers([&] {
+    volume.fill();
+    CHECK(answer("MARKCC_HULL2D_ANG z 30,31 0-4,30 50 180") == "303 O.K. Hull2d computed.");
+    CHECK(volume.now(0) == expected);
+  });
+}
+
+TEST_CASE("long lines join slices by angle, too") {
+  const staged_module module("command", "tagsort");
+  const marking_sets classes;
+  test_volume volume(40000, 2, 2);
+  const int64_t all = 40000 * 2 * 2;
+  const auto marked = [&](const std::string& line) {
+    std::fill_n(volume.classes().data, all, 0);
+    volume.classes()(0, 0, 0) = volume.classes()(39999, 1, 1) = 1;
+    CHECK(answer(line) == "303 O.K. Hull2d computed.");
+    return std::vector<uint8_t>(volume.classes().data, volume.classes().data + all);
+  };
+  const std::vector<uint8_t> nearest = marked("MARKCC_HULL2D z 1 0 2");
+  CHECK(std::ranges::count(nearest, 2) > 39990);
+  CHECK(marked("MARKCC_HULL2D_ANG z 1 0 2") == nearest);
+}

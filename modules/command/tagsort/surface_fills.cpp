@@ -261,7 +261,7 @@ class tolerance_marks {
   level_agreement now_, last_;
   int layer_ = 0;
   voxel_mask accepted_, undecided_;  // of the bricks that were looked at
-  const size_t down_;                 // bricks
+  const size_t down_;                // bricks
   std::vector<brick> bricks_;
 };
 
