@@ -86,6 +86,7 @@ void volume_turn_by(voxelfield* volume, const double* centre, const double* turn
   for (int i = 0; i < 3; ++i) volume->offset[i] = centre[i] - moved[i];
 }
 
+// The other way round than volume_transform with the map of these angles, which the commands use.
 int volume_turn(voxelfield* volume, const double* centre, double a, double b, double c) {
   double turn[9];
   matrix_make_turnmatrix(a, b, c, turn);
