@@ -21,6 +21,7 @@
 #include "language/command_line.h"
 #include "language/reply.h"
 #include "language/session.h"
+#include "language/sync.h"
 #include "view/view.h"
 
 namespace {
@@ -334,6 +335,7 @@ int tcp_cmd_register(cmdentry* row, cmd_context* context, char* args) {
   void* table = target.type->add_row(call, node->table);
   if (!table) return 0;
   node->table = table;
+  if (target.type->letter == 'c') count_list_change(&list_counters::commands);
   return call.ok(("Registered " + std::string(target.type->name) + " handler.").c_str());
 }
 
@@ -348,6 +350,7 @@ int tcp_cmd_unregister(cmdentry* row, cmd_context* context, char* args) {
   void* table = target.type->remove_row(call, node->table, name);
   if (!table) return 0;
   node->table = table;
+  if (target.type->letter == 'c') count_list_change(&list_counters::commands);
   return call.ok(("Unregistered " + std::string(target.type->name) + " handler.").c_str());
 }
 
@@ -377,6 +380,7 @@ int tcp_cmd_resflags(cmdentry* row, cmd_context* context, char* args) {
   }
   node->flags = (node->flags & ~changeable) | (static_cast<uint32_t>(flags) & changeable);
   registry_offers_changed();
+  if (target.type->letter == 'c') count_list_change(&list_counters::commands);
   view_mark_all_for_disp_with(VIEW_REDISPLAY);
   return call.ok("Flags changed");
 }

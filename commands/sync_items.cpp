@@ -85,6 +85,11 @@ const aspect<state> state_aspects[] = {
     {"CH_MESHDATA", [](state& s) { return of(s.mesh_data_changes); }, SYNC_SENDS},
 };
 
+const aspect<list_counters> list_aspects[] = {
+    {"CH_WINDOWLIST", [](list_counters& l) { return of(l.windows); }, SYNC_SENDS},
+    {"CH_COMMANDLIST", [](list_counters& l) { return of(l.commands); }, SYNC_SENDS},
+};
+
 const aspect<log_config> log_aspects[] = {
     {"CH_DEBUG", [](log_config& l) { return of(l.file_lines); }, SYNC_SENDS},
     {"CH_DEBUGINT", [](log_config& l) { return of(l.memory_lines); }, SYNC_SENDS},
@@ -115,6 +120,7 @@ void notify_variable(sync_item* item) {
 
 bool sync_global_item(sync_item* item, const char* aspect) {
   return find_aspect(state_aspects, aspect, &global_state, item) ||
+         find_aspect(list_aspects, aspect, &list_changes, item) ||
          find_aspect(log_aspects, aspect, &MRDebugConfig, item);
 }
 

@@ -14,6 +14,7 @@
 #include "gui/widgets/view_widgets.h"
 #include "language/command.h"
 #include "language/input_vars.h"
+#include "language/sync.h"
 #include "platform/ggiwmh.h"
 #include "platform/gii.h"
 #include "view/view.h"
@@ -50,6 +51,11 @@ void run_handlers(resourcelist* list, uint32_t event, std::string text) {
 
 void announce_windows() {
   if (window_watcher.changed) window_watcher.changed();
+}
+
+void window_list_changed() {
+  count_list_change(&list_counters::windows);
+  announce_windows();
 }
 
 void place(const window* which) {
@@ -97,7 +103,7 @@ int window_create_visual(window* which) {
   window_set_title(which);
   which->next = windowroot;
   windowroot = which;
-  announce_windows();
+  window_list_changed();
   return 0;
 }
 
@@ -124,7 +130,7 @@ int window_destroy(window* which) {
     if (each->window == which) each->window = nullptr;
   }
   window_free(which);
-  announce_windows();
+  window_list_changed();
   return 0;
 }
 

@@ -10,6 +10,7 @@
 #include "core/global_state.h"
 #include "language/reply.h"
 #include "language/script.h"
+#include "language/sync.h"
 
 int command_was_ran = 0;
 view* curview = nullptr;
@@ -27,13 +28,17 @@ int command_register(resourcelist* list, const char* name, cmdentry* table, reso
                      uint32_t flags, int priority) {
   if (!list) return 1;
   debug_printf(LOG_SYS_COMMAND, LOG_SEV_DEBUG, "NOTICE: command_register %s.\n", name);
-  return resource_register(list, name, table, owner, flags, priority);
+  const int result = resource_register(list, name, table, owner, flags, priority);
+  if (result == 0) count_list_change(&list_counters::commands);
+  return result;
 }
 
 int command_unregister(resourcelist* list, const char* name) {
   if (!list) return 1;
   debug_printf(LOG_SYS_COMMAND, LOG_SEV_DEBUG, "NOTICE: command_unregister %s.\n", name);
-  return resource_unregister(list, name);
+  const int result = resource_unregister(list, name);
+  if (result == 0) count_list_change(&list_counters::commands);
+  return result;
 }
 
 resource* command_find_resource_by_name(resourcelist* list, const char* name) {

@@ -8,6 +8,8 @@
 
 #include "language/vars.h"
 
+list_counters list_changes;
+
 namespace {
 
 struct synclist {

@@ -44,8 +44,20 @@ ZT_API int sync_remove(sync_item* item);
 ZT_API int sync_remove_base(const void* base, size_t size);
 ZT_API int sync_remove_indirect(void** follow);
 
+// Counters that only links read.
+struct list_counters {
+  uint32_t windows = 0;   // the change channel "CH_WINDOWLIST"
+  uint32_t commands = 0;  // the change channel "CH_COMMANDLIST"
+};
+extern list_counters list_changes;
+
 // Announces a field of an object.
 template <class Field>
 int sync_send_field(const void* object, const Field* field) {
   return sync_send_bytes(object, field, sizeof(Field));
+}
+
+inline void count_list_change(uint32_t list_counters::*counter) {
+  ++(list_changes.*counter);
+  sync_send_field(&list_changes, &(list_changes.*counter));
 }
