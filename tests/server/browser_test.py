@@ -65,7 +65,7 @@ def look(browser, server):
     wait_for_other(browser, picture)
     line = server.line()
     mode = "$root.renderer[$root.view.Main.getrenderer(-1)].rendermodenum"
-    check(line.command(f"CECHO ${{{mode}}}") == ["303 O.K. 7"], "the menu sets the mode")
+    wait_until(lambda: numbers(line, mode) == [7], "the menu does not set the mode")
 
     browser.run("document.querySelector('textarea').focus()")
     browser.type("CECHO ${6 * 7} <b>")
@@ -156,12 +156,8 @@ def share(browser, server):
 
     def wait_for_shape(page):
         width, height = page.run("[innerWidth, document.querySelector('canvas').clientHeight]")
-        size = "${$root.view.Main.size.x * 1000 / $root.view.Main.size.y}"
-        for _ in range(100):
-            if line.command(f"CECHO {size}") == [f"303 O.K. {width * 1000 // height}"]:
-                return
-            page.run("new Promise(done => setTimeout(done, 100))")
-        raise AssertionError(f"never {width} x {height}: {line.command('CECHO ' + size)}")
+        shape = "$root.view.Main.size.x * 1000 / $root.view.Main.size.y"
+        wait_until(lambda: numbers(line, shape) == [width * 1000 // height], f"never {width} x {height}")
 
     with Browser(500, 700) as narrow:
         log_in(narrow, server)
@@ -170,15 +166,31 @@ def share(browser, server):
         browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=400, y=300)
         wait_for_shape(browser)
 
-    browser.run("{const cut = document.querySelector('#cut'); cut.value = 0.9; cut.dispatchEvent(new Event('input'))}")
+    # A cut of the volume before that comes late leaves the next one whole.
+    browser.run("""{
+      const {requestAnimationFrame} = window;
+      window.requestAnimationFrame = send => window.sendLate = send;
+      const cut = document.querySelector('#cut');
+      cut.value = 0.9;
+      cut.dispatchEvent(new Event('input'));
+      window.requestAnimationFrame = requestAnimationFrame;
+    }""")
     line.command('LOAD ${$root.func.file.getfilepath(, "samples/head.3d32.gz")}')
+    browser.run("""(async () => {
+      const time = milliseconds => new Promise(done => setTimeout(done, milliseconds));
+      await time(2000);
+      sendLate();
+      await time(1000);
+    })()""")
     browser.wait_for("document.querySelector('h1').textContent === 'head.3d32.gz'")
     browser.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
     browser.wait_for("document.querySelector('#cut').value === '0'")
+    wait_until(lambda: numbers(line, "$root.renderer[$root.view.Main.getrenderer(-1)].frontcut") == [0], "still cut")
 
     # "gradlite" draws no contours of a volume without distances: better to be told than to wait for a picture.
     for menu, name in (("type", "gradlite"), ("mode", "KES")):
-        browser.wait_for(f"Array.from(document.querySelectorAll('#{menu} option')).some(o => o.text === '{name}')")
+        browser.wait_for(f"""!document.querySelector('#{menu}').disabled &&
+          Array.from(document.querySelectorAll('#{menu} option')).some(option => option.text === '{name}')""")
         browser.run(f"""{{const menu = document.querySelector('#{menu}');
           menu.selectedIndex = Array.from(menu.options).findIndex(option => option.text === '{name}');
           menu.dispatchEvent(new Event('change'))}}""")
@@ -202,6 +214,14 @@ def watcher(server):
               "no controls")
 
 
+def late(binary):
+    """What was loaded before anybody watched is shown as suits it, too."""
+    with Server(binary) as server, Browser(600, 500) as browser:
+        server.line().command("LOAD data/letters.3d32")
+        open_session(browser, server, "SESSION_SHOW")
+        browser.wait_for("document.querySelector('#type')?.selectedOptions[0]?.text === 'Greyplane'")
+
+
 def main():
     endless = {"for_ever": ": again\nCECHO x\nGOTO again\n"}
     with Server(sys.argv[1], sample=True, macros=endless) as server, Browser(1000, 700) as browser:
@@ -209,6 +229,7 @@ def main():
         slices(browser, server)
         share(browser, server)
         watcher(server)
+    late(sys.argv[1])
 
 
 if __name__ == "__main__":

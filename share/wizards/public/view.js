@@ -16,9 +16,8 @@ export class View {
   #wishes = new Map();
   #marks = 0;  // of `pending`
   #rest;
-  #sending = false;
-  changes = 0;  // counts wishes
-  sent = Promise.resolve();  // what was wished so far
+  #sending = null;  // a promise while there is something to send
+  changes = 0;      // counts wishes
 
   constructor(name) {
     this.name = name;
@@ -88,6 +87,11 @@ export class View {
     this.#mark(pending.fullQuality | pending.drawOnce);
   }
 
+  // Waits until the program has all that was wished, also meanwhile.
+  async settle() {
+    while (this.#sending) await this.#sending;
+  }
+
   // For settings that do not do it themselves.
   redraw() {
     this.#mark(pending.redraw);
@@ -100,7 +104,7 @@ export class View {
 
   #mark(bits) {
     this.#marks |= bits;
-    if (!this.#sending) this.sent = this.#send();
+    this.#sending ??= this.#send();
   }
 
   #wish(target, value) {
@@ -109,11 +113,10 @@ export class View {
     ++this.changes;
     clearTimeout(this.#rest);
     this.#rest = setTimeout(() => this.finish(), 150);
-    if (!this.#sending) this.sent = this.#send();
+    this.#sending ??= this.#send();
   }
 
   async #send() {
-    this.#sending = true;
     while (this.#wishes.size || this.#marks) {
       await new Promise(requestAnimationFrame);
       const assignments = Array.from(this.#wishes, ([target, value]) => `${target} = ${value}`);
@@ -122,6 +125,6 @@ export class View {
       this.#marks = 0;
       await run([`CECHO \${${assignments.join(", ")}}`]).catch(() => {});
     }
-    this.#sending = false;
+    this.#sending = null;
   }
 }

@@ -40,6 +40,7 @@ const rounded = value => Math.abs(value) < 10 ? value.toFixed(1) : Math.round(va
 const frame = canvas.getContext("bitmaprenderer");
 let pictures = 0;  // counts those shown
 let refining = 0;
+let exact = new AbortController();  // stops the exact picture, which is large
 let watching = false;  // without the right to change anything
 
 let unproven = false;  // nobody has seen yet what a renderer or a mode shows
@@ -51,10 +52,11 @@ function showsNothing(bitmap) {
   return !small.getImageData(0, 0, 64, 52).data.some((value, i) => i % 4 < 3 && value > 12);
 }
 
-async function show(blob, exact = false) {
+// Of a `proof` it is told when it shows nothing.
+async function show(blob, proof = false) {
   const bitmap = await createImageBitmap(blob);
-  const nothing = exact && unproven && showsNothing(bitmap);
-  if (exact) unproven = false;
+  const nothing = proof && showsNothing(bitmap);
+  if (proof) unproven = nothing;
   canvas.width = bitmap.width;
   canvas.height = bitmap.height;
   frame.transferFromImageBitmap(bitmap);
@@ -68,11 +70,13 @@ async function show(blob, exact = false) {
 // the page looks whether it was somebody else who changed things.
 function refineLater() {
   clearTimeout(refining);
+  exact.abort();
+  exact = new AbortController();
   refining = setTimeout(async () => {
-    const before = pictures;
-    const reply = await fetch(view.address("PNG/1"), {cache: "no-store"}).catch(() => null);
-    const blob = reply?.ok && await reply.blob();
-    if (blob && pictures === before) show(blob, true);
+    const before = pictures, proof = unproven, {signal} = exact;
+    const blob = await fetch(view.address("PNG/1"), {signal, cache: "no-store"})
+      .then(reply => reply.ok ? reply.blob() : null).catch(() => null);
+    if (blob && pictures === before) show(blob, proof);
     if (!watching) await inTurn(follow);
   }, 700);
 }
@@ -106,6 +110,7 @@ function followSize() {
 let asked = null;  // the kind of picture that is not there yet
 
 function aim() {
+  exact.abort();  // on a slow line it would hold up what the hand does
   view.look(camera);
   if (camera.flat && volume) paintSlice();
 }
@@ -234,11 +239,11 @@ function choose(kind) {
 async function present(kind) {
   const turn = camera.flat && kind !== "3d" && kind !== shownKind();
   if (turn) left[shownKind()] = {position: camera.position, zoom: camera.zoom, size};
-  await view.sent;
+  await view.settle();
   await run([`! generic/view/${turn ? "slice" : "present"} ${kind}`]);
-  const known = await refresh();
+  await refresh();
   const before = turn && left[kind];
-  if (known && before) {
+  if (before && volume) {
     Object.assign(camera, {position: before.position, zoom: before.zoom});
     camera.reshape(before.size, size, volume.edges);
     aim();
@@ -304,17 +309,18 @@ function paintTime() {
 // ---- How the program draws ----
 
 async function setType(name) {
-  await view.sent;
-  await run([`! generic/view/type "${name}"`]);
+  await view.settle();
+  await run([`! generic/view/type "${name}"`]).catch(() => {});
   unproven = true;
   view.finish();
-  await refresh();
+  await refresh().catch(() => {});
+  page.mode.disabled = false;
 }
 
 // What looks through several slices needs some to look through.
 async function setMode(number) {
   view.setRenderer({rendermodenum: number});
-  unproven = true;
+  view.settle().then(() => unproven = true);  // pictures that are on their way prove nothing
   if (camera.flat && number > 0 && !Number(page.slab.value)) {
     page.slab.value = page.slab.max / 10;
     setSlab();
@@ -361,12 +367,16 @@ function paintControls(state) {
 
 let settled = 0;  // changes of the view by this page when it last knew everything
 
-// Commands, scripts and other people may have changed anything. Tells whether the page shows it now.
+// Commands, scripts and other people may have changed anything. What the hand wishes meanwhile comes first: an answer
+// from before would take it back.
 async function refresh() {
-  const before = view.changes;
-  const [state] = await Promise.all([view.state(), fillMenus(page.type, page.mode)]);
-  if (!state) return location.reload();
-  if (view.changes !== before) return false;  // the hand was faster
+  let state, before;
+  do {
+    await view.settle();
+    before = view.changes;
+    [state] = await Promise.all([view.state(), fillMenus(page.type, page.mode)]);
+    if (!state) return location.reload();
+  } while (view.changes !== before);
   const moved = view.changes !== settled;
   settled = view.changes;
   if (moved && state.volume && shownVolume && state.volume !== shownVolume) {
@@ -383,11 +393,12 @@ async function refresh() {
   if (!state.volume) {
     page.sides.hidden = true;
     readout.clear();
-    return true;
+    return;
   }
   const tiles = [state.columns[0], state.rows[0]];
   const divided = state.volume === shownVolume && state.zoom[0].toFixed(3) === camera.zoom.toFixed(3) &&
                   tiles.join() !== camera.tiles.join();
+  const opened = !shownVolume;
   if (state.volume !== shownVolume) left = {};
   shownVolume = state.volume;
   const {unit, greyUnit} = state;
@@ -403,10 +414,9 @@ async function refresh() {
   }
   camera.tiles = tiles;
   paintControls(state);
-  // A new view stands as far from the volume as that is deep, which seldom suits the window.
-  const unseen = Math.abs(camera.distance - Math.hypot(...volume.edges[1])) < 0.01 * volume.radius;
-  if (unseen && !camera.flat) fit();
-  return true;
+  // A new view stands as far from the volume as that is deep. Nobody has aimed it yet, nor chosen how it draws.
+  const unseen = !camera.flat && Math.abs(camera.distance - Math.hypot(...volume.edges[1])) < 0.01 * volume.radius;
+  if (opened && unseen) await present("3d");
 }
 
 // A volume that is new, whoever loaded or chose it, is shown as suits it.
@@ -443,6 +453,7 @@ function listenToControls() {
   for (const button of kinds) button.addEventListener("click", () => choose(button.value));
   page.type.addEventListener("change", () => {
     const name = page.type.selectedOptions[0].text;
+    page.mode.disabled = true;  // until it lists the modes of that type
     inTurn(() => setType(name));
   });
   page.mode.addEventListener("change", () => setMode(Number(page.mode.value)));
