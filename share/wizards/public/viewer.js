@@ -92,6 +92,7 @@ function tell(text) {
 }
 
 const noTexts = 0x1;  // a flag of views
+const litColours = 0x2;  // of renderers
 
 function followSize() {
   camera.dots = Math.min(devicePixelRatio, 2);
@@ -320,6 +321,11 @@ async function setType(name) {
 // What looks through several slices needs some to look through.
 async function setMode(number) {
   view.setRenderer({rendermodenum: number});
+  if (page.type.selectedOptions[0].text === "Grey") {
+    // Surfaces have the colours of flesh and bone, the brightest greys and sums of them those of an X-ray.
+    const lit = !["MAP", "ADD"].includes(page.mode.selectedOptions[0].text), {renderer} = view;
+    view.setRenderer({flags: lit ? `${renderer}.flags | ${litColours}` : `${renderer}.flags & ~${litColours}`});
+  }
   view.settle().then(() => unproven = true);  // pictures that are on their way prove nothing
   if (camera.flat && number > 0 && !Number(page.slab.value)) {
     page.slab.value = page.slab.max / 10;
