@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <memory>
 #include <random>
 #include <string>
 #include <vector>
@@ -120,9 +121,11 @@ static const scene scenes[] = {
          "PROJECT_TO_FIELD picture 0 0 0 0 0 255 512 0 0 0 512 0 256 512 512",
          "PROJECT_TO_FIELD -M picture 0 0 0 300 300 255 512 0 0 0 512 0 1000 512 512",
          "PROJECT_TO_FIELD -D 300 picture 0 0 0 0 0 255 512 0 0 0 512 0 1000 512 512",
-         "NURB_MARK solid 0-3 9",
-         "NURB_MARK -s 2 solid 0-3 9",
-         "NURB_MARK -l 3 solid 0-3 9",
+         "NURB_MARK solid4 0-3 9",
+         "NURB_MARK solid20 0-3 9",
+         "NURB_MARK solid60 0-3 9",
+         "NURB_MARK -s 2 solid20 0-3 9",
+         "NURB_MARK -l 3 solid20 0-3 9",
      }},
     {"chance",
      chance,
@@ -157,11 +160,14 @@ int main(int argc, char** argv) {
   voxelfield* const volume = voxelfield_create("bench", &size, 3, 0);
   const int32_t picture[] = {512, 512};
   extrafield_add(&volume->fields, extrafield_alloc_dim("picture", EF_S32, 2, 2, picture));
-  const int order[] = {8, 8, 8}, points[] = {4, 4, 4};
-  nurb* const solid = nurb_alloc(3, order, points);
-  snprintf(solid->id, sizeof solid->id, "solid");
-  nurb_transform(solid, {{5, 0, 0, 0, 5, 0, 0, 0, 2.5}, {3, 3, 3}});
-  nurb_add(solid);
+  std::vector<std::unique_ptr<nurb>> solids;
+  for (const int count : {4, 20, 60}) {
+    const int knots[] = {count + 4, count + 4, count + 4}, points[] = {count, count, count};
+    nurb* const solid = solids.emplace_back(nurb_alloc(3, knots, points)).get();
+    snprintf(solid->id, sizeof solid->id, "solid%d", count);
+    nurb_transform(solid, {{4, 2, 0, -2, 4, 0, 0, 0, 2.5}, {100, 3, 3}});
+    nurb_add(solid);
+  }
   const voxels<uint16_t> grey = volume_block<uint16_t>(volume, "Norm");
   const voxels<uint8_t> classes = volume_block<uint8_t>(volume, "Class"),
                         patches = volume_block<uint8_t>(volume, "Depth");
@@ -213,7 +219,6 @@ int main(int argc, char** argv) {
       fflush(stdout);
     }
   }
-  nurb_del(solid);
-  delete solid;
+  for (const auto& solid : solids) nurb_del(solid.get());
   voxelfield_destroy(volume);
 }

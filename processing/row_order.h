@@ -7,7 +7,7 @@
 //     for (int y = 0; y < height; ++y) {
 //       order.wait_for(y, z);
 //       filter_row(y, z);
-//       order.finish(y + 1, z);                            // or now and then: it costs a little
+//       order.finish(y + 1, z);
 //     }
 //   });
 //
@@ -30,8 +30,9 @@ class row_order {
     for (int done; (done = done_[slice - 1].load()) < needed;) done_[slice - 1].wait(done);
   }
   void finish(int rows, int slice) {
-    done_[slice].store(rows);
-    done_[slice].notify_all();
+    // To wake others for each row would cost more than many rows do. Who is awake sees them all.
+    const int before = done_[slice].exchange(rows), step = rows_ / 16 + 1;
+    if (before / step != rows / step || rows == rows_) done_[slice].notify_all();
   }
 
   // Nobody waits for a slice that an abort or an error ended.

@@ -1,8 +1,11 @@
 #include <doctest/doctest.h>
 
 #include <cmath>
+#include <deque>
 
+#include "processing/neighbours.h"
 #include "processing/surface_normals.h"
+#include "processing/voxel_groups.h"
 #include "tests/support/staged_module.h"
 #include "tests/support/voxel_commands.h"
 #include "volume/placement.h"
@@ -51,6 +54,79 @@ void plain_pieces(plain_block& block, int axis) {
 }
 
 using vector = std::array<double, 3>;
+
+// Follows the tubes of the classes 1 to 3 front by front. They become 10 to 12; what is left behind at forks
+// becomes 20.
+class plain_follower {
+ public:
+  plain_follower(plain_block* block, int tolerance, size_t history, double bias)
+      : block_(*block), tolerance_(tolerance), history_(history), bias_(bias) {}
+
+  void run() {
+    for (size_t i = 0; i < block_.classes.size(); ++i) {
+      if (block_.classes[i] >= 1 && block_.classes[i] <= 3) follow(i);
+    }
+  }
+
+ private:
+  using front = std::vector<voxel_position>;
+  uint8_t& value(const voxel_position& at) { return block_.classes[block_.index(at.x, at.y, at.z)]; }
+  void mark(const front& voxels, int to) {
+    for (const voxel_position& at : voxels) value(at) = static_cast<uint8_t>(to);
+  }
+
+  void follow(size_t seed) {
+    const int own = block_.classes[seed];
+    const auto [x, y, z] = block_.position(seed);
+    front now = {{x, y, z}};
+    centres_.clear();
+    for (int parted = 0;;) {
+      front next;
+      for (const voxel_position& at : now) {
+        for (const voxel_position& step : all_neighbours) {
+          const voxel_position to = {at.x + step.x, at.y + step.y, at.z + step.z};
+          if (!block_.contains(to.x, to.y, to.z) || value(to) != own) continue;
+          value(to) = static_cast<uint8_t>(own + 9);
+          next.push_back(to);
+        }
+      }
+      if (next.empty()) return;
+      front first, others;
+      for (const front& part : touching_groups(next)) {
+        front& whole = first.empty() ? first : others;
+        whole.insert(whole.end(), part.begin(), part.end());
+      }
+      now = first;
+      now.insert(now.end(), others.begin(), others.end());
+      centres_.push_front(centre_of(now));
+      parted = others.empty() ? 0 : parted + 1;
+      if (others.empty() || parted < tolerance_) continue;
+      mark(now, 20);
+      const vector3 recent = centres_[std::min(history_, centres_.size() - 1)];
+      const vector3 before =
+          centres_.size() > 2 * history_ ? unit(centres_[2 * history_] - recent) : vector3{};
+      const double of_first = dot(unit(recent - centre_of(first)), before);
+      const double of_others = dot(unit(recent - centre_of(others)), before);
+      if (std::abs(of_first - of_others) <= bias_) return;
+      now = of_first > of_others ? first : others;
+      mark(now, own + 9);
+      centres_.front() = centre_of(now);
+    }
+  }
+
+  static vector3 unit(const vector3& v) { return length(v) > 0 ? 1 / length(v) * v : vector3{}; }
+  static vector3 centre_of(const front& voxels) {
+    vector3 sum = {};
+    for (const voxel_position& at : voxels) sum = sum + vector3{at.x + 0.0, at.y + 0.0, at.z + 0.0};
+    return 1.0 / static_cast<double>(voxels.size()) * sum;
+  }
+
+  plain_block& block_;
+  const int tolerance_;
+  const size_t history_;
+  const double bias_;
+  std::deque<vector3> centres_;
+};
 
 // How far a point is from a line through the middle of the block.
 double distance_to_line(const vector& point, const vector& middle, const vector& direction, bool one_way) {
@@ -165,4 +241,24 @@ TEST_CASE("at a fork the straighter branch is followed") {
   CHECK(answer("FINDFORK3 2 1 10 20 101") == "506 Parameter 5 (history=0..100) invalid");
   CHECK(answer("FINDFORK3 2 1 10 20 5 3") == "506 Parameter 6 (bias=0..2) invalid");
   CHECK(answer("FINDFORK3 1001") == "506 Parameter 1 (tolerance=0..1000) invalid");
+}
+
+TEST_CASE("tubes are followed front by front") {
+  const world all;
+  const struct {
+    const char* line;
+    int tolerance, history;
+    double bias;
+  } cases[] = {{"FINDFORK3 0 1-3 10-12 20 1 0", 0, 1, 0},
+               {"FINDFORK3 2 1-3 10-12 20 2 0.1", 2, 2, 0.1},
+               {"FINDFORK3 1 1-3 10-12 20", 1, 0, 0.2}};
+  for (const auto& c : cases) {
+    CHECK(compare_all(
+        c.line,
+        [&](const random_volume&, std::vector<plain_block>& blocks) {
+          plain_follower(&blocks[0], c.tolerance, c.history, c.bias).run();
+          return "303 O.K. Fork detection completed.";
+        },
+        4));
+  }
 }

@@ -1,13 +1,14 @@
 // Finds where tubes such as vessels fork.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdio>
 #include <deque>
-#include <numeric>
+#include <span>
 
 #include "core/vectors.h"
 #include "modules/command/experimental/experimental.h"
-#include "processing/neighbours.h"
+#include "processing/framed_mask.h"
 #include "processing/voxel_groups.h"
 #include "volume/placement.h"
 
@@ -137,13 +138,42 @@ int mod_command_experimental_filltofork2(cmdentry* row, cmd_context* context, ch
 
 namespace {
 
-using front = std::vector<voxel_position>;  // what a fill reaches in one step
+// What a fill reaches in one step, as places in a framed mask. The order matters: it tells which part of a
+// front is the first.
+using front = std::vector<size_t>;
 
-vector3 centre_of(const front& voxels) {
-  vector3 sum = {};
-  for (const voxel_position& at : voxels) sum = sum + vector3{at.x + 0.0, at.y + 0.0, at.z + 0.0};
-  return 1.0 / static_cast<double>(voxels.size()) * sum;
-}
+// Where each voxel of a front stands in it.
+class front_numbers {
+ public:
+  void set(const front& voxels) {
+    const size_t slots = std::bit_ceil(2 * voxels.size() + 8);
+    if (slots > slots_.size()) slots_.resize(slots);
+    last_ = slots - 1;
+    std::fill_n(slots_.begin(), slots, slot{});
+    for (size_t i = 0; i < voxels.size(); ++i) {
+      size_t at = first_slot(voxels[i]);
+      while (slots_[at].place) at = (at + 1) & last_;
+      slots_[at] = {voxels[i], i};
+    }
+  }
+  size_t operator[](size_t place) const {
+    size_t at = first_slot(place);
+    while (slots_[at].place != place) at = (at + 1) & last_;
+    return slots_[at].number;
+  }
+
+ private:
+  struct slot {
+    size_t place = 0, number = 0;  // 0 is no place: it lies in the frame
+  };
+  // Neighbours of a row are neighbours here, too.
+  size_t first_slot(size_t place) const {
+    return (place / 8 * 0x9E3779B97F4A7C15 >> 20 << 3 | place % 8) & last_;
+  }
+
+  std::vector<slot> slots_;
+  size_t last_ = 0;
+};
 
 vector3 direction_of(const vector3& way) {
   const double size = length(way);
@@ -156,53 +186,84 @@ struct fork_rules {
   double bias;    // by how much a branch must go on straighter than the others
 };
 
+// Follows the tubes of one class.
 class tube_follower {
  public:
-  // `left` holds what no tube has taken yet.
-  tube_follower(const voxels<uint8_t>& classes, const fork_rules& rules, const voxel_mask& left)
-      : classes_(classes), rules_(rules), left_(left) {}
+  tube_follower(const voxel_mask& members, const voxel_mask& nothing, const fork_rules& rules)
+      : rules_(rules), left_(members), kept_(members), front_(nothing) {}
 
-  void follow(const voxel_position& seed, uint8_t taken_class, uint8_t cut_class) {
-    const uint8_t own = classes_(seed.x, seed.y, seed.z);
+  bool is_left(const voxel_position& at) const { return left_.has(at); }
+
+  void follow(const voxel_position& seed) {
     centres_.clear();
     int parted = 0;  // fronts one after the other
-    for (front now = next_front({seed}, own, taken_class); !now.empty() && !abort_wanted();
-         now = next_front(now, own, taken_class)) {
-      std::vector<front> parts = touching_groups(now);
-      parted = parts.size() > 1 ? parted + 1 : 0;
-      const front first = std::move(parts.front());
-      front others;
-      for (size_t i = 1; i < parts.size(); ++i) others.insert(others.end(), parts[i].begin(), parts[i].end());
-      if (others.empty() || parted < rules_.tolerance) {
-        remember(centre_of(now));
-        now = first;
-        now.insert(now.end(), others.begin(), others.end());
-        continue;
-      }
-      mark(now, cut_class);
-      now = straighter(first, others, centre_of(now));
-      mark(now, taken_class);
-      if (now.empty()) return;
+    now_.assign(1, left_.place(seed));
+    for (next_front(); !now_.empty() && !abort_wanted(); next_front()) {
+      const size_t first = group();
+      parted = first < now_.size() ? parted + 1 : 0;
+      const vector3 middle = centre_of(now_);
+      remember(middle);
+      if (first == now_.size() || parted < rules_.tolerance) continue;
+      for (const size_t at : now_) kept_.clear(at);
+      go_straight_on(first);
+      for (const size_t at : now_) kept_.set(at);
     }
   }
+
+  void mark_taken(const voxel_mask& members, voxel_mask* taken) const { left_.mark_missing(members, taken); }
+  // Of these, the branches that were left behind.
+  void mark_cut(const voxel_mask& members, voxel_mask* cut) const { kept_.mark_missing(members, cut); }
 
  private:
-  front next_front(const front& from, uint8_t own, uint8_t taken_class) const {
-    front next;
-    for (const voxel_position& at : from) {
-      each_neighbour(classes_, all_neighbours, at, [&](const voxel_position& to, size_t) {
-        uint8_t& value = classes_(to.x, to.y, to.z);
-        if (value != own || !left_.has(to.x, to.y, to.z)) return;
-        left_.row(to.y, to.z)[to.x / 64] &= ~(uint64_t{1} << to.x % 64);
-        value = taken_class;
-        next.push_back(to);
-      });
+  void next_front() {
+    next_.clear();
+    for (const size_t from : now_) {
+      for (uint32_t found = left_.neighbours(from); found; found &= found - 1) {
+        next_.push_back(left_.next_to(from, std::countr_zero(found)));
+        left_.clear(next_.back());
+      }
     }
-    return next;
+    now_.swap(next_);
   }
 
-  void mark(const front& voxels, uint8_t value) const {
-    for (const voxel_position& at : voxels) classes_(at.x, at.y, at.z) = value;
+  // Sorts the front into parts that touch each other nowhere: first that of its first voxel. In each the
+  // voxels stand as they are reached from its first one. Returns the size of the first part.
+  size_t group() {
+    numbers_.set(now_);
+    for (const size_t at : now_) front_.set(at);
+    next_.clear();
+    size_t first = 0, reached = 0;
+    for (const size_t start : now_) {
+      if (!front_.has(start)) continue;
+      if (!first) first = next_.size();
+      front_.clear(start);
+      next_.push_back(start);
+      for (; reached < next_.size(); ++reached) {
+        const size_t from = next_[reached], before = next_.size();
+        for (uint32_t found = front_.neighbours(from); found; found &= found - 1) {
+          next_.push_back(front_.next_to(from, std::countr_zero(found)));
+          front_.clear(next_.back());
+        }
+        if (next_.size() - before > 1) {
+          std::ranges::sort(next_.begin() + static_cast<ptrdiff_t>(before), next_.end(), {},
+                            [&](size_t place) { return numbers_[place]; });
+        }
+      }
+    }
+    now_.swap(next_);
+    return first ? first : now_.size();
+  }
+
+  vector3 centre_of(std::span<const size_t> voxels) const {
+    int64_t x = 0, y = 0, z = 0;
+    for (const size_t place : voxels) {
+      const voxel_position at = left_.position(place);
+      x += at.x;
+      y += at.y;
+      z += at.z;
+    }
+    const auto sum = vector3{static_cast<double>(x), static_cast<double>(y), static_cast<double>(z)};
+    return 1.0 / static_cast<double>(voxels.size()) * sum;
   }
 
   void remember(const vector3& centre) {
@@ -210,36 +271,39 @@ class tube_follower {
     if (centres_.size() > 2 * static_cast<size_t>(rules_.history) + 1) centres_.pop_back();
   }
 
-  // The part that goes on in the direction from before; neither if that is not clear.
-  front straighter(const front& first, const front& others, const vector3& middle) {
-    remember(middle);
+  // Leaves only the part that goes on in the direction from before; neither if that is not clear.
+  void go_straight_on(size_t first_size) {
     const auto history = static_cast<size_t>(rules_.history);
     const vector3 recent = centres_[std::min(history, centres_.size() - 1)];
     const vector3 oldest = centres_.size() > 2 * history ? centres_[2 * history] : vector3{-1, -1, -1};
     const vector3 before = centres_.size() > 2 * history ? direction_of(oldest - recent) : vector3{};
-    print("oldhist", oldest);
-    print("oldhist", before);
-    const auto straightness = [&](const front& part, int number) {
-      const vector3 way = direction_of(recent - centre_of(part));
-      print("newhist", way);
-      fprintf(stderr, "angle%d: %f\n", number, dot(way, before));
-      return dot(way, before);
-    };
-    const double of_others = straightness(others, 1), of_first = straightness(first, 2);
-    const front* const chosen = of_first > of_others + rules_.bias   ? &first
-                                : of_others > of_first + rules_.bias ? &others
-                                                                     : nullptr;
-    if (!chosen) return {};
-    centres_.front() = centre_of(*chosen);
-    return *chosen;
-  }
-  static void print(const char* what, const vector3& v) {
-    fprintf(stderr, "%s is %f %f %f\n", what, v.x, v.y, v.z);
+    const std::span<const size_t> all = now_;
+    const vector3 first = centre_of(all.first(first_size)), others = centre_of(all.subspan(first_size));
+    const vector3 to_first = direction_of(recent - first), to_others = direction_of(recent - others);
+    const double of_first = dot(to_first, before), of_others = dot(to_others, before);
+    fprintf(stderr,
+            "oldhist is %f %f %f\noldhist is %f %f %f\n"
+            "newhist is %f %f %f\nangle1: %f\nnewhist is %f %f %f\nangle2: %f\n",
+            oldest.x, oldest.y, oldest.z, before.x, before.y, before.z, to_others.x, to_others.y, to_others.z,
+            of_others, to_first.x, to_first.y, to_first.z, of_first);
+    const auto end_of_first = now_.begin() + static_cast<ptrdiff_t>(first_size);
+    if (of_first > of_others + rules_.bias) {
+      now_.erase(end_of_first, now_.end());
+      centres_.front() = first;
+    } else if (of_others > of_first + rules_.bias) {
+      now_.erase(now_.begin(), end_of_first);
+      centres_.front() = others;
+    } else {
+      now_.clear();
+    }
   }
 
-  const voxels<uint8_t> classes_;
   const fork_rules rules_;
-  const voxel_mask& left_;
+  framed_mask left_;   // what no tube has taken yet
+  framed_mask kept_;   // all but branches that were cut off
+  framed_mask front_;  // what is not grouped yet
+  front now_, next_;
+  front_numbers numbers_;
   std::deque<vector3> centres_;  // of the fronts, the newest first
 };
 
@@ -264,22 +328,29 @@ int mod_command_experimental_filltofork3(cmdentry* row, cmd_context* context, ch
   const voxels<uint8_t>& classes = blocks.front().classes;
   const class_change change(from, to);
   sets_makemaptrans(from, cut, cuts);
-  const voxel_mask left(classes, from);
-  tube_follower tubes(classes, rules, left);
-  const waitbar progress("Finding forks.", classes.depth);
-  for (int z = 0; z < classes.depth && !operation_aborted(); ++z) {
-    for (int y = 0; y < classes.height; ++y) {
-      for (int x = 0; x < classes.width; ++x) {
-        if (!left.row(y, z)[x / 64]) {
-          x |= 63;
-          continue;
-        }
-        if (!left.has(x, y, z)) continue;
-        const uint8_t own = classes(x, y, z), taken = change[own], branch = cuts[own];
-        if (own != taken && own != branch && taken != branch) tubes.follow({x, y, z}, taken, branch);
+  // A tube has one class, and no class sees what becomes of the others.
+  voxel_mask left(classes, from), found(classes.width, classes.height, classes.depth);
+  for (int own = 0; own < 256 && !operation_aborted(); ++own) {
+    const uint8_t taken = change[own], branch = cuts[own];
+    if (!change.from().has(own) || own == taken || own == branch || taken == branch) continue;
+    voxel_mask members(classes, class_selection::only(own));
+    members.keep(left);
+    left.remove(members);
+    found.clear();
+    tube_follower tubes(members, found, rules);
+    const waitbar progress("Finding forks.", classes.depth);
+    for (int z = 0; z < classes.depth && !operation_aborted(); ++z) {
+      for (int y = 0; y < classes.height; ++y) {
+        members.each_in_row(y, z, [&](int x) {
+          if (tubes.is_left({x, y, z})) tubes.follow({x, y, z});
+        });
       }
+      waitbarUpdate(0, 1, 0);
     }
-    waitbarUpdate(0, 1, 0);
+    tubes.mark_taken(members, &found);
+    class_change(taken).apply(classes, found);
+    tubes.mark_cut(members, &found);
+    class_change(branch).apply(classes, found);
   }
   return call.done("Fork detection completed.");
 }

@@ -83,7 +83,8 @@ bool keeps_topology(uint32_t configuration) {
   return parts(1, 3, false) == 1 && parts(0, 2, true) == 1;
 }
 
-int64_t thin(const std::set<int>& from, int to, int spared, plain_block* block) {
+template <class MayLeave>
+int64_t thin(const std::set<int>& from, int to, int spared, const MayLeave& may_leave, plain_block* block) {
   voxel_list queue = borders_of(*block, from);
   int64_t count = 0;
   for (size_t i = 0; i < queue.size(); ++i) {
@@ -96,7 +97,7 @@ int64_t thin(const std::set<int>& from, int to, int spared, plain_block* block) 
       configuration |= uint32_t{1} << n;
       around.push_back(next);
     });
-    if (!keeps_topology(configuration)) continue;
+    if (!may_leave(configuration)) continue;
     block->classes[at] = static_cast<uint8_t>(to);
     queue.insert(queue.end(), around.begin(), around.end());
     ++count;
@@ -180,9 +181,21 @@ TEST_CASE("an object is thinned to its skeleton") {
   }
   CHECK(!made.may_leave(0));
   CHECK(compare_all("MARKCC_TOPOSKEL 1-7 20", [](const random_volume&, std::vector<plain_block>& blocks) {
-    for (plain_block& block : blocks) thin({1, 2, 3, 4, 5, 6, 7}, 20, 5, &block);
+    for (plain_block& block : blocks) thin({1, 2, 3, 4, 5, 6, 7}, 20, 5, keeps_topology, &block);
     return "301 O.K.";
   }));
+
+  // Large enough for several workers in the first rounds, with a few holes.
+  random_volume volume(90, 70, 40, 1, 50, 1);
+  for (uint8_t& value : volume.blocks[0].classes) value = value == 0 ? 0 : value == 5 ? 5 : 1;
+  plain_block expected = volume.blocks[0];
+  const auto table = [&](uint32_t configuration) { return made.may_leave(configuration); };
+  CHECK(thin({1, 5}, 20, 5, table, &expected) > 20000);
+  with_workers([&] {
+    volume.fill();
+    CHECK(answer("MARKCC_TOPOSKEL 1,5 20") == "301 O.K.");
+    CHECK(volume.now(0) == expected);
+  });
 
   // A file that was cut short or damaged is made again.
   std::filesystem::resize_file("syndromes.dat", 1000);
