@@ -1,6 +1,7 @@
 #include "commands/voxel_call.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/tokenise.h"
 #include "gui/event_loop.h"
@@ -61,6 +62,13 @@ voxel_position voxel_call::position() {
   }
   number_from(4);
   return voxel;
+}
+
+vector3 voxel_call::vector(const char* what) {
+  vector3 numbers = {};
+  read(what, parse_getvector, &numbers.x);
+  if (!std::isfinite(numbers.x + numbers.y + numbers.z)) invalid(what);
+  return numbers;
 }
 
 class_change voxel_call::class_map(const char* none) {

@@ -29,6 +29,7 @@
 #include <vector>
 
 #include "commands/command_call.h"
+#include "core/vectors.h"
 #include "core/waitbar.h"
 #include "processing/voxel_block.h"
 #include "processing/voxel_mask.h"
@@ -79,6 +80,8 @@ class ZT_API_CLASS voxel_call : public command_call {
 
   // Three numbers, the parameters 1 to 3, that are a voxel of the volume.
   voxel_position position();
+  // Three numbers that make a point or a direction.
+  vector3 vector(const char* what);
 
   // Reads the classes to change and those that they become; when they are not given, the input and the output
   // set stand in for them. Protected classes are left out. 403 with the text when one of the two is empty.

@@ -116,9 +116,7 @@ int mod_command_surgery_curvelen(cmdentry* row, cmd_context* context, char* args
   voxel_call call(row, context, args, voxel_call::no_result);
   call.synopsis("(startvec endvec bucketwidth targetcol)");
   call.writes("Class");
-  double from[3] = {}, to[3] = {};
-  call.read("startvector", parse_getvector, from);
-  call.read("endvector", parse_getvector, to);
+  const vector3 start = call.vector("startvector"), end = call.vector("endvector");
   const double width = call.double_in(DBL_MIN, DBL_MAX, "width>0");
   const uint32_t target = call.uint_in(0, 255, "targetcol=0..255");
   uint32_t mode = 0;
@@ -128,7 +126,6 @@ int mod_command_surgery_curvelen(cmdentry* row, cmd_context* context, char* args
   if (blocks.empty()) return 0;
 
   const voxels<uint8_t>& classes = blocks.front().classes;
-  const vector3 start = vector_of(from), end = vector_of(to);
   const vector3 first = world_to_voxel(*call.volume())(start);
   const auto within = [](double at, int size) { return at > -1 && at < size; };  // cut toward zero
   if (!within(first.x, classes.width) || !within(first.y, classes.height) ||

@@ -83,9 +83,9 @@ int mod_command_surgery_project_to_field(cmdentry* row, cmd_context* context, ch
   if (const char* const next = call.rest(); next && *next == '-') return call.usage();
   extrafield* field = nullptr;
   call.read("field", parse_getfield_curvol, &field);
-  double start[3] = {}, directions[3][3] = {};
-  call.read("startvector", parse_getvector, start);
-  for (double(&direction)[3] : directions) call.read("dir", parse_getvector, direction);
+  const vector3 start = call.vector("startvector");
+  vector3 edges[3];
+  for (vector3& edge : edges) edge = call.vector("dir");
   int steps[3] = {};
   for (int& count : steps) count = call.int_in(1, INT_MAX, "steps");
   if (call.answered() || !field) return 0;
@@ -105,7 +105,7 @@ int mod_command_surgery_project_to_field(cmdentry* row, cmd_context* context, ch
   const affine_map to_voxel = world_to_voxel(*call.volume());
   const auto part = [&](int axis, int i) {
     const double share = steps[axis] < 2 ? 0 : i / (steps[axis] - 1.0);
-    return share * vector_of(directions[axis]);
+    return share * edges[axis];
   };
   // The field may be the one that is projected, so it is written when all rays are done.
   std::vector<double> results(static_cast<size_t>(steps[1]) * steps[2]);
@@ -115,9 +115,8 @@ int mod_command_surgery_project_to_field(cmdentry* row, cmd_context* context, ch
     parallel_bands(static_cast<int64_t>(results.size()), band, [&](int64_t first, int64_t last, int worker) {
       for (int64_t i = first; i < last && !operation_aborted(); ++i) {
         const int j = static_cast<int>(i % steps[1]), k = static_cast<int>(i / steps[1]);
-        const vector3 corner = vector_of(start) + part(1, j) + part(2, k);
-        results[i] =
-            project(grey, {to_voxel(corner), to_voxel.turn(vector_of(directions[0])), steps[0]}, how);
+        const vector3 corner = start + part(1, j) + part(2, k);
+        results[i] = project(grey, {to_voxel(corner), to_voxel.turn(edges[0]), steps[0]}, how);
         if (j == steps[1] - 1) waitbarUpdate(worker, 1, 0);
       }
     });

@@ -266,16 +266,14 @@ int mod_command_surgery_find_closest(cmdentry* row, cmd_context* context, char* 
   call.synopsis("(x y z dx dy dz targetset [sourceset])");
   call.writes("Class");
   voxel_position seed = {};
-  double point[3] = {};
   call.read("Cant't get intvector.", parse_getintvector, &seed.x, &seed.y, &seed.z);
   call.number_from(1);
-  call.read("Cant't get center vector.", parse_getvector, point);
+  const vector3 centre = call.vector("Cant't get center vector.");
   const std::vector<voxel_block> blocks = call.blocks();
   if (!blocks.empty() && !contains(blocks.front().classes, seed)) call.invalid("Coords out of range.");
   const seeded_region region(&call, seed);
   if (call.answered()) return 0;
   if (!region.empty()) {
-    const vector3 centre = vector_of(point);
     const auto distance = [&](const voxel_position& at) {
       return length(vector3{at.x + 0.0, at.y + 0.0, at.z + 0.0} - centre);
     };
@@ -310,27 +308,25 @@ int mod_command_surgery_findg_cog(cmdentry* row, cmd_context* context, char* arg
   while (call.option("c", call.end_options)) mask = 0xfff;
   if (const char* const next = call.rest(); next && *next == '-' && std::isalpha(next[1]))
     return call.usage();
-  double start[3] = {}, radii[3] = {}, lowest = 0, highest = 65535;
+  double lowest = 0, highest = 65535;
   uint32_t repeats = 1;
-  call.read("Cant't get start vector.", parse_getvector, start);
-  if (!call.answered() && !std::isfinite(length(vector_of(start)))) call.invalid("Cant't get start vector.");
+  vector3 centre = call.vector("Cant't get start vector.");
   call.number_from(1);
-  call.read("Cant't get radius vector.", parse_getvector, radii);
+  const vector3 radii = call.vector("Cant't get radius vector.");
   call.optional_read(parse_getdouble, &lowest);
   call.optional_read(parse_getdouble, &highest);
   call.optional_read(parse_getuint, &repeats);
   const std::vector<voxel_block> blocks = call.blocks();
   if (blocks.empty()) return 0;
 
-  vector3 centre = vector_of(start);
   if (highest == lowest) repeats = 0;
   for (uint32_t i = 0; i < repeats && !operation_aborted(); ++i) {
-    const ellipsoid_sums sums = sum_ellipsoid(blocks.front().grey, centre, vector_of(radii), mask);
+    const ellipsoid_sums sums = sum_ellipsoid(blocks.front().grey, centre, radii, mask);
     const auto weighted = [&](int64_t grey, int64_t all) {
       return (static_cast<double>(grey) - lowest * static_cast<double>(all)) / (highest - lowest);
     };
     const double weight = weighted(sums.grey, sums.voxels);
-    if (!(weight > 0)) break;  // it stays where it is
+    if (!(weight > 0) || !std::isfinite(weight)) break;  // it stays where it is
     const auto mean = [&](int axis) { return weighted(sums.grey_way[axis], sums.way[axis]) / weight / 2; };
     const vector3 next = {mean(0), mean(1), mean(2)};
     if (next == centre) break;

@@ -232,7 +232,8 @@ TEST_CASE("the centre of what is bright near a point") {
   with_workers([&] { CHECK(answer("FINDG_COG 9.5 8 7 4 12 3 10 1000 3") == text); });
   CHECK(answer("FINDG_COG -3 8 7 1 1 1") == "303 O.K. GCOG is at -3.00 8.00 7.00");
   CHECK(answer("FINDG_COG 3 8 7 0 0 0") == "303 O.K. GCOG is at 3.50 8.50 7.50");
-  CHECK(answer("FINDG_COG 3 8 7 nan 1 1 0 10 4000000000").substr(0, 8) == "303 O.K.");
+  CHECK(answer("FINDG_COG 3 8 7 1 1 1 0 10 4000000000").substr(0, 8) == "303 O.K.");
+  CHECK(answer("FINDG_COG 3 8 7 nan 1 1") == "506 Parameter 1 (Cant't get radius vector.) invalid");
   CHECK(answer("FINDG_COG nan 8 7 1 1 1") == "506 Parameter 1 (Cant't get start vector.) invalid");
   CHECK(answer("FINDG_COG -x 3 8 7 1 1 1").substr(0, 3) == "501");
 }

@@ -69,7 +69,10 @@ class tube_finder {
   // Looks at a row of seeds; returns for how many there is a tube.
   int64_t operator()(const voxel_row& row, cross_section* section) const {
     int64_t count = 0;
-    candidates_.each_in_row(row.y, row.z, [&](int x) { count += is_in_tube({x, row.y, row.z}, section); });
+    candidates_.each_in_row(row.y, row.z, [&](int x) {
+      const bool stopped = x % 16 ? operation_aborted() : abort_wanted();
+      if (!stopped) count += is_in_tube({x, row.y, row.z}, section);
+    });
     return count;
   }
 
@@ -136,7 +139,7 @@ class tube_finder {
     std::array<int, 3> middle;
     for (int i = 0; i < 3; ++i) middle[i] = nearest(at[i] + best.at[i]);
     if (rules_.marks_centre) mark(middle);
-    if (rules_.draws_line) draw_line(middle, best.across, window);
+    if (rules_.draws_line && !abort_wanted()) draw_line(middle, best.across, window);
     return true;
   }
 

@@ -42,8 +42,7 @@ int mod_command_tagsort_markcg_norm(cmdentry* row, cmd_context* context, char* a
   voxel_call call(row, context, args, "(vector maxdev\xb0 fromset toset)");
   call.writes("Class");
   call.reads("Norm");
-  vector3 direction = {};
-  call.read("vector", parse_getvector, &direction.x);
+  const vector3 direction = call.vector("vector");
   if (!std::isfinite(length(direction))) call.invalid("vector");
   const double deviation = call.double_in(0, 180, "maxdev=0..180");
   const class_change change = call.class_map("No valid input/output classes.");

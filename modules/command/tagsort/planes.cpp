@@ -25,13 +25,6 @@ view* view_at_camera(voxel_call* call) {
   return where;
 }
 
-vector3 read_vector(voxel_call* call, const char* what) {
-  vector3 vector = {};
-  call->read(what, parse_getvector, &vector.x);
-  if (!std::isfinite(vector.x + vector.y + vector.z)) call->invalid(what);
-  return vector;
-}
-
 // A set of just the class that the view paints with.
 uint32_t painted_class(voxel_call* call, const view* where) {
   const uint32_t set = call->scratch_set();
@@ -121,7 +114,7 @@ int mod_command_tagsort_plane(cmdentry* row, cmd_context* context, char* args) {
   const char* const seed_text = "x/y/z=0..fieldsize";
   call.read(seed_text, parse_getintvector, &seed.x, &seed.y, &seed.z);
   if (!call.answered() && !contains(call.field<const uint8_t>("Class"), seed)) call.invalid(seed_text);
-  const vector3 normal = read_vector(&call, "px/py/pz");
+  const vector3 normal = call.vector("px/py/pz");
   const double nearest = call.double_in(-DBL_MAX, DBL_MAX, "tolmin");
   const double farthest = call.double_in(-DBL_MAX, DBL_MAX, "tolmax");
   const uint32_t to = call.class_set("newclass", painted_class(&call, where));
@@ -155,8 +148,8 @@ int mod_command_tagsort_plane2(cmdentry* row, cmd_context* context, char* args) 
   call.writes("Class");
   const view* const where = view_at_camera(&call);
   call.range_options("", call.end_options);
-  const vector3 position = read_vector(&call, "pos");
-  const vector3 normal = read_vector(&call, "norm");
+  const vector3 position = call.vector("pos");
+  const vector3 normal = call.vector("norm");
   if (normal == vector3{}) call.invalid("norm");
   const uint32_t to = call.class_set("newclass", painted_class(&call, where));
   constexpr uint32_t nothing = 0;
@@ -219,8 +212,8 @@ int mod_command_tagsort_cutsphere_inview(cmdentry* row, cmd_context* context, ch
   call.writes("Class");
   const view* const where = view_at_camera(&call);
   call.range_options("", call.end_options);
-  const vector3 centre = read_vector(&call, "Cant't get center.");
-  const vector3 radii = read_vector(&call, "Cant't get radii.");
+  const vector3 centre = call.vector("Cant't get center.");
+  const vector3 radii = call.vector("Cant't get radii.");
   const uint32_t from = call.class_set("Cant't get input set.");
   const uint32_t to = call.class_set("Cant't get output set.");
   int via = -1;

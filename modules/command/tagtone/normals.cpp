@@ -119,8 +119,12 @@ int mod_command_tagtone_normal_affin(cmdentry* row, cmd_context* context, char* 
   const uint32_t from = call.class_set("classet");
   call.drop_protected(from, "No valid output classes.");
   double azimuth_factor = 1, azimuth_offset = 0, elevation_factor = 1, elevation_offset = 0;
-  for (double* const number : {&azimuth_factor, &azimuth_offset, &elevation_factor, &elevation_offset}) {
-    call.optional_read(parse_getdouble, number);
+  const std::pair<const char*, double*> numbers[] = {{"aphi", &azimuth_factor},
+                                                     {"bphi", &azimuth_offset},
+                                                     {"atheta", &elevation_factor},
+                                                     {"btheta", &elevation_offset}};
+  for (const auto& [name, number] : numbers) {
+    if (call.optional_read(parse_getdouble, number) && !std::isfinite(*number)) call.invalid(name);
   }
   if (call.answered()) return 0;
   return call.voxels_done(turn_normals(&call, "Normal_Affin", from, [=](int code) {
