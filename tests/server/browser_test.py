@@ -168,18 +168,21 @@ def share(browser, server):
 
     # A cut of the volume before that comes late leaves the next one whole.
     browser.run("""{
-      const {requestAnimationFrame} = window;
-      window.requestAnimationFrame = send => window.sendLate = send;
+      const {requestAnimationFrame} = window, held = [];
+      window.requestAnimationFrame = send => held.push(send);
+      window.release = () => {
+        window.requestAnimationFrame = requestAnimationFrame;
+        held.forEach(send => requestAnimationFrame(send));
+      };
       const cut = document.querySelector('#cut');
       cut.value = 0.9;
       cut.dispatchEvent(new Event('input'));
-      window.requestAnimationFrame = requestAnimationFrame;
     }""")
     line.command('LOAD ${$root.func.file.getfilepath(, "samples/head.3d32.gz")}')
     browser.run("""(async () => {
       const time = milliseconds => new Promise(done => setTimeout(done, milliseconds));
       await time(2000);
-      sendLate();
+      release();
       await time(1000);
     })()""")
     browser.wait_for("document.querySelector('h1').textContent === 'head.3d32.gz'")
