@@ -20,6 +20,8 @@ const hn::CappedTag<int32_t, 16> tag;
 const hn::RebindToUnsigned<decltype(tag)> unsigned_tag;
 using ints = hn::Vec<decltype(tag)>;
 using numbers = hn::Vec<decltype(unsigned_tag)>;
+const hn::Repartition<int64_t, decltype(tag)> wide_tag;
+const hn::Rebind<int32_t, decltype(wide_tag)> narrow_tag;
 
 // Four bytes from an offset on. Those that would end behind the data begin earlier, and are moved down.
 HWY_INLINE numbers load(const void* data, ints offset, int32_t last) {
@@ -51,8 +53,7 @@ class field_reader {
     return load(data_, hn::ShiftLeft<Bytes - 1>(voxel), last_);
   }
   HWY_INLINE numbers number(numbers element) const {
-    const numbers whole = hn::And(element, hn::Set(unsigned_tag, (1U << 8 * Bytes) - 1));
-    return hn::And(hn::ShiftRightSame(whole, shift_), mask_);
+    return hn::And(hn::ShiftRightSame(element, shift_), mask_);
   }
 
   const void* data_;
@@ -75,8 +76,7 @@ HWY_INLINE ints split(ints coordinate, int size, numbers* fraction) {
 }
 
 HWY_INLINE numbers mix(numbers a, numbers b, numbers share) {
-  const numbers rest = hn::Sub(hn::Set(unsigned_tag, 65536), share);
-  return hn::ShiftRight<16>(hn::Add(hn::Mul(a, rest), hn::Mul(b, share)));
+  return hn::ShiftRight<16>(hn::Add(hn::ShiftLeft<16>(a), hn::Mul(hn::Sub(b, a), share)));
 }
 
 template <int Bytes>
@@ -96,6 +96,101 @@ HWY_INLINE numbers interpolate(const scene& what, const field_reader<Bytes>& fie
                          HWY_ATTR { return mix(along_x(voxel), along_x(hn::Add(voxel, row)), share_y); };
   return mix(plane(corner), plane(hn::Add(corner, slice)), share_z);
 }
+
+// Values at some places and around them, which have most of their voxels in common.
+template <int Bytes>
+class surroundings {
+ public:
+  HWY_INLINE surroundings(const scene& what, const field_reader<Bytes>& field, const place& at)
+      : what_(what),
+        field_(field),
+        at_(at),
+        row_(hn::Set(tag, static_cast<int32_t>(what.row))),
+        slice_(hn::Set(tag, static_cast<int32_t>(what.slice))) {
+    const ints x = split(at.x, what.size[0], &share_x_), y = split(at.y, what.size[1], &share_y_);
+    const ints z = split(at.z, what.size[2], &share_z_);
+    // Near the volume's faces each value has to look for its own voxels.
+    inside_ = hn::AllTrue(tag, hn::And(hn::And(is_inner(x, what.size[0]), is_inner(y, what.size[1])),
+                                       is_inner(z, what.size[2])));
+    corner_ = hn::Add(x, hn::Add(hn::Mul(y, row_), hn::Mul(z, slice_)));
+  }
+
+  HWY_INLINE numbers value() {
+    if (!inside_) return interpolate(what_, field_, at_);
+    read_middle();
+    return mixed(here_);
+  }
+
+  // Along each axis, from so far before the places to as far behind them.
+  HWY_INLINE place changes(int32_t distance) {
+    if (!inside_ || distance != 65536) return changes_between(hn::Set(tag, distance));
+    read_middle();
+    const auto& [over, under] = here_;
+    const ints above = hn::Sub(corner_, slice_), below = hn::Add(corner_, slice_);
+    const ints deeper = hn::Add(below, slice_), two_rows = hn::Add(row_, row_);
+    const square back = {{along_x(hn::Sub(corner_, row_)), over[0]},
+                         {along_x(hn::Sub(below, row_)), under[0]}};
+    const square front = {{over[1], along_x(hn::Add(corner_, two_rows))},
+                          {under[1], along_x(hn::Add(below, two_rows))}};
+    const square top = {{along_x(above), along_x(hn::Add(above, row_))}, {over[0], over[1]}};
+    const square bottom = {{under[0], under[1]}, {along_x(deeper), along_x(hn::Add(deeper, row_))}};
+    return {change(mixed(before_), mixed(behind_)), change(mixed(back), mixed(front)),
+            change(mixed(top), mixed(bottom))};
+  }
+
+ private:
+  using square = numbers[2][2];  // by z and y
+
+  // Are there voxels on both sides of this one and the next?
+  static HWY_INLINE hn::Mask<decltype(tag)> is_inner(ints voxel, int size) {
+    return hn::And(hn::Gt(voxel, hn::Zero(tag)), hn::Lt(voxel, hn::Set(tag, size - 2)));
+  }
+  static HWY_INLINE ints change(numbers from, numbers to) { return hn::BitCast(tag, hn::Sub(to, from)); }
+
+  HWY_INLINE place changes_between(ints way) const {
+    const auto value = [this](ints x, ints y, ints z) HWY_ATTR {
+      return interpolate(what_, field_, {x, y, z});
+    };
+    const auto& [x, y, z] = at_;
+    return {change(value(hn::Sub(x, way), y, z), value(hn::Add(x, way), y, z)),
+            change(value(x, hn::Sub(y, way), z), value(x, hn::Add(y, way), z)),
+            change(value(x, y, hn::Sub(z, way)), value(x, y, hn::Add(z, way)))};
+  }
+
+  HWY_INLINE numbers along_x(ints voxel) const {
+    numbers a, b;
+    field_.pair(voxel, &a, &b);
+    return mix(a, b, share_x_);
+  }
+  HWY_INLINE numbers mixed(const square& rows) const {
+    return mix(mix(rows[0][0], rows[0][1], share_y_), mix(rows[1][0], rows[1][1], share_y_), share_z_);
+  }
+  HWY_INLINE void read_middle() {
+    if (has_middle_) return;
+    const ints one = hn::Set(tag, 1);
+    for (const int z : {0, 1}) {
+      for (const int y : {0, 1}) {
+        const ints voxel = hn::Add(z ? hn::Add(corner_, slice_) : corner_, y ? row_ : hn::Zero(tag));
+        numbers a, b, c, d;
+        field_.pair(hn::Sub(voxel, one), &a, &b);
+        field_.pair(hn::Add(voxel, one), &c, &d);
+        before_[z][y] = mix(a, b, share_x_);
+        here_[z][y] = mix(b, c, share_x_);
+        behind_[z][y] = mix(c, d, share_x_);
+      }
+    }
+    has_middle_ = true;
+  }
+
+  const scene& what_;
+  const field_reader<Bytes>& field_;
+  const place at_;
+  const ints row_, slice_;
+  ints corner_;
+  numbers share_x_, share_y_, share_z_;
+  bool inside_, has_middle_ = false;
+  square before_, here_, behind_;  // along x
+};
 
 }  // namespace between_voxels::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();

@@ -27,7 +27,7 @@ struct ray_lanes {
   alignas(64) lane_values r, g, b;
   alignas(64) lane_values hit_x, hit_y, hit_z;  // the place that the pixel's depth belongs to
   alignas(64) lane_values last;                 // column of the colour table, -1 before there is one
-  vector3 light[lanes];
+  alignas(64) double light_x[lanes], light_y[lanes], light_z[lanes];
 };
 
 struct cloud_scene {
@@ -48,7 +48,6 @@ struct color_spans {
   alignas(64) uint32_t opacity[lanes];
   alignas(64) uint32_t r[lanes], g[lanes], b[lanes], taken[lanes];  // what they add, and the light for it
 };
-void integrate(const clut_color* colors, const int32_t* left, uint32_t rays, color_spans* spans);
 
 }  // namespace clouds_between
 #endif
@@ -59,29 +58,46 @@ namespace hn = hwy::HWY_NAMESPACE;
 
 using namespace between_voxels::HWY_NAMESPACE;
 
-// How much darker the samples are than their colours, in 1/512.
+const hn::Repartition<double, decltype(tag)> real_tag;
+using reals = hn::Vec<decltype(real_tag)>;
+using few_ints = hn::Vec<decltype(narrow_tag)>;  // as many as there are reals
+
+// How much darker the samples are than their colours, in 1/512, as lit_scene::darkness() has it.
 template <int Bytes>
-static HWY_INLINE numbers darkness(const cloud_scene& s, const field_reader<Bytes>& field, const place& at,
-                                   const ray_lanes& rays, int first, numbers share) {
+static HWY_INLINE numbers darkness(const cloud_scene& s, surroundings<Bytes>& around, const ray_lanes& rays,
+                                   int first, numbers share) {
   const lit_scene& shared = s.shared;
   const auto lit = hn::Gt(share, hn::Set(unsigned_tag, faint_share - 1));
   if (shared.instance.opacity <= 0 || hn::AllFalse(unsigned_tag, lit)) return hn::Zero(unsigned_tag);
-  const ints way = hn::Set(tag, shared.settings.gradient_distance);
-  const auto difference = [&](const place& front, const place& back) HWY_ATTR {
-    return hn::Sub(hn::BitCast(tag, interpolate(shared.what, field, front)),
-                   hn::BitCast(tag, interpolate(shared.what, field, back)));
-  };
-  alignas(64) lane_values x, y, z;
-  alignas(64) uint32_t dark[lanes] = {}, shares[lanes];
-  hn::Store(difference({hn::Add(at.x, way), at.y, at.z}, {hn::Sub(at.x, way), at.y, at.z}), tag, x);
-  hn::Store(difference({at.x, hn::Add(at.y, way), at.z}, {at.x, hn::Sub(at.y, way), at.z}), tag, y);
-  hn::Store(difference({at.x, at.y, hn::Add(at.z, way)}, {at.x, at.y, hn::Sub(at.z, way)}), tag, z);
-  hn::Store(share, unsigned_tag, shares);
-  for (int i = 0; i < static_cast<int>(hn::Lanes(tag)); ++i) {
-    if (shares[i] < faint_share) continue;
-    dark[i] = shared.darkness({double(x[i]), double(y[i]), double(z[i])}, rays.light[first + i]);
+  const place changes = around.changes(shared.settings.gradient_distance);
+  const double* const scale = shared.what.volume->scale;
+  alignas(64) lane_values x, y, z, facing;
+  hn::Store(changes.x, tag, x);
+  hn::Store(changes.y, tag, y);
+  hn::Store(changes.z, tag, z);
+  for (size_t i = 0; i < hn::Lanes(tag); i += hn::Lanes(real_tag)) {
+    const auto along = [i](const int32_t* values, double length) HWY_ATTR {
+      return hn::Mul(hn::PromoteTo(real_tag, hn::Load(narrow_tag, values + i)),
+                     hn::Set(real_tag, 1 / length));
+    };
+    const auto light = [i, first](const double* values)
+                           HWY_ATTR { return hn::Load(real_tag, values + first + i); };
+    const reals a = along(x, scale[0]), b = along(y, scale[1]), c = along(z, scale[2]);
+    const reals size = hn::Sqrt(hn::Add(hn::Add(hn::Mul(a, a), hn::Mul(b, b)), hn::Mul(c, c)));
+    const reals cosine = hn::Add(hn::Add(hn::Mul(hn::Div(a, size), light(rays.light_x)),
+                                         hn::Mul(hn::Div(b, size), light(rays.light_y))),
+                                 hn::Mul(hn::Div(c, size), light(rays.light_z)));
+    // What has no direction counts as one along x.
+    const auto has_direction = hn::Gt(size, hn::Zero(real_tag));
+    const reals part = hn::IfThenElse(has_direction, cosine, light(rays.light_x));
+    const reals most = hn::Set(real_tag, 512);
+    hn::Store(hn::DemoteTo(narrow_tag, hn::Min(hn::Abs(hn::Mul(most, part)), most)), narrow_tag, facing + i);
   }
-  return hn::Load(unsigned_tag, dark);
+  constexpr int32_t black = 512, enough = black << 10;
+  const ints away = hn::Sub(hn::Set(tag, 512), hn::Load(tag, facing));
+  const ints strength = hn::Set(tag, std::min(shared.instance.opacity, enough));
+  const ints dark = hn::Min(hn::ShiftRight<10>(hn::Mul(away, strength)), hn::Set(tag, black));
+  return hn::IfThenElseZero(lit, hn::BitCast(unsigned_tag, dark));
 }
 
 // Over what shows nothing, each ray as far as it can.
@@ -90,9 +106,12 @@ static void leap(const cloud_scene& s, ray_lanes& rays) {
     rvox at = {rays.x[i], rays.y[i], rays.z[i]};
     const rvox step = {rays.step_x[i], rays.step_y[i], rays.step_z[i]};
     int32_t left = rays.steps[i];
+    if (left <= 0 || s.empty.at(at) == 0) continue;
+    const brick_exit exit(step);
     while (left > 0) {
-      const int steps = s.empty.at(at);
-      if (steps == 0) break;
+      const int leaps = s.empty.at(at);
+      if (leaps == 0) break;
+      const int steps = std::max(leaps, exit.steps_from(at));
       left -= steps;
       if (left > 0) at = moved(at, step, steps);
     }
@@ -125,6 +144,58 @@ static HWY_INLINE uint32_t lanes_of(hn::Mask<decltype(tag)> mask) {
   return bits[0] | static_cast<uint32_t>(bits[1]) << 8;
 }
 
+// As integrated_alpha() has it.
+static HWY_INLINE few_ints integrated_alphas(few_ints alpha, double share_of_each) {
+  const reals own = hn::Div(hn::PromoteTo(real_tag, alpha), hn::Set(real_tag, 65535));
+  const reals power2 = hn::Mul(own, own), power4 = hn::Mul(power2, power2);
+  const reals mixed = hn::Add(hn::Mul(own, hn::Set(real_tag, share_of_each)),
+                              hn::Mul(hn::Mul(power4, power4), hn::Set(real_tag, 1 - share_of_each)));
+  return hn::DemoteTo(narrow_tag, hn::Mul(hn::Set(real_tag, 65535), mixed));
+}
+
+// What some rays take in. Each goes through its colours one by one; how opaque they are is found for several.
+static void integrate(const clut_color* colors, const int32_t* left, uint32_t rays, color_spans* spans) {
+  const hn::RebindToUnsigned<decltype(narrow_tag)> few;
+  constexpr int together = hn::MaxLanes(few);
+  const auto low = hn::Set(few, 0xffff);
+  std::fill_n(spans->taken, lanes, 0);
+  std::fill_n(spans->r, lanes, 0);
+  std::fill_n(spans->g, lanes, 0);
+  std::fill_n(spans->b, lanes, 0);
+  for (; rays != 0; rays &= rays - 1) {
+    const int lane = std::countr_zero(rays), from = spans->from[lane], to = spans->to[lane];
+    const clut_color* const row = colors + spans->first_color[lane];
+    const auto opacity = hn::Set(few, spans->opacity[lane]);
+    const int direction = from <= to ? 1 : -1, end = to + direction;
+    const double share_of_each = 1.0 / (std::abs(to - from) + 1);
+    uint32_t rest = left[lane];
+    auto r = hn::Zero(few), g = r, b = r;
+    for (int i = from; i != end && rest > no_light;) {
+      const int first = i & -together, behind = direction > 0 ? first + together : first - 1;
+      auto red_green = r, blue_alpha = r;
+      hn::LoadInterleaved2(few, reinterpret_cast<const uint32_t*>(row + first), red_green, blue_alpha);
+      alignas(64) int32_t alphas[together];
+      alignas(64) uint32_t shares[together] = {};
+      const auto own = hn::ShiftRight<16>(hn::Mul(hn::ShiftRight<16>(blue_alpha), opacity));
+      hn::Store(integrated_alphas(hn::BitCast(narrow_tag, own), share_of_each), narrow_tag, alphas);
+      for (; i != end && i != behind && rest > no_light; i += direction) {
+        const uint32_t alpha = alphas[i - first], share = alpha * rest >> 16;
+        const uint32_t after = (0x10000 - alpha) * rest >> 16;
+        shares[i - first] = share;
+        rest = share != 0 ? after : rest;
+      }
+      const auto share = hn::Load(few, shares);
+      r = hn::Add(r, hn::ShiftRight<15>(hn::Mul(hn::And(red_green, low), share)));
+      g = hn::Add(g, hn::ShiftRight<15>(hn::Mul(hn::ShiftRight<16>(red_green), share)));
+      b = hn::Add(b, hn::ShiftRight<15>(hn::Mul(hn::And(blue_alpha, low), share)));
+    }
+    spans->r[lane] = hn::GetLane(hn::SumOfLanes(few, r));
+    spans->g[lane] = hn::GetLane(hn::SumOfLanes(few, g));
+    spans->b[lane] = hn::GetLane(hn::SumOfLanes(few, b));
+    spans->taken[lane] = left[lane] - rest;
+  }
+}
+
 template <int RecordBytes, int ValueBytes, int BetweenBytes, bool Between, bool Integrated>
 static void go(const cloud_scene& s, ray_lanes& rays) {
   constexpr int steps_between_looks = 4;
@@ -139,13 +210,18 @@ static void go(const cloud_scene& s, ray_lanes& rays) {
   const ints row = hn::Set(tag, static_cast<int32_t>(what.row)),
              slice = hn::Set(tag, static_cast<int32_t>(what.slice));
   const numbers low = hn::Set(unsigned_tag, 0xffff);
+  // Where rays wait that are done: the others need not care for the volume's faces.
+  const auto second = [&](int axis) HWY_ATTR { return hn::Set(tag, std::min(what.size[axis] - 1, 2) << 16); };
+  const place idle = {second(0), second(1), second(2)};
   for (int round = 0;; ++round) {
     if (round % steps_between_looks == 0) leap(s, rays);
     if (std::all_of(rays.steps, rays.steps + lanes, [](int32_t steps) { return steps <= 0; })) return;
     for (int i = 0; i < lanes; i += static_cast<int>(hn::Lanes(tag))) {
       const auto moving = hn::Gt(hn::Load(tag, rays.steps + i), hn::Zero(tag));
       if (hn::AllFalse(tag, moving)) continue;
-      const place at = {hn::Load(tag, rays.x + i), hn::Load(tag, rays.y + i), hn::Load(tag, rays.z + i)};
+      const place at = {hn::IfThenElse(moving, hn::Load(tag, rays.x + i), idle.x),
+                        hn::IfThenElse(moving, hn::Load(tag, rays.y + i), idle.y),
+                        hn::IfThenElse(moving, hn::Load(tag, rays.z + i), idle.z)};
       const ints voxel = hn::Add(hn::ShiftRight<16>(at.x), hn::Add(hn::Mul(hn::ShiftRight<16>(at.y), row),
                                                                    hn::Mul(hn::ShiftRight<16>(at.z), slice)));
       const ints look = hn::ShiftLeft<1>(hn::BitCast(tag, records.at(voxel)));
@@ -153,7 +229,8 @@ static void go(const cloud_scene& s, ray_lanes& rays) {
       const ints first_color = hn::GatherIndex(tag, looks, look);
       const numbers opacity = hn::BitCast(unsigned_tag, hn::GatherIndex(tag, looks + 1, look));
 
-      const numbers value = Between ? interpolate(what, between, at) : values.at(voxel);
+      surroundings<BetweenBytes> around(what, between, at);
+      const numbers value = Between ? around.value() : values.at(voxel);
       const ints column = hn::BitCast(tag, columns.at(hn::BitCast(tag, value)));
       const auto* const parts = reinterpret_cast<const int32_t*>(colors);
       const ints part = hn::ShiftLeft<1>(hn::Add(first_color, column));
@@ -211,7 +288,7 @@ static void go(const cloud_scene& s, ray_lanes& rays) {
       }
 
       const numbers weight = Integrated ? hn::Set(unsigned_tag, all_light) : share;
-      const numbers dark = darkness(s, between, at, rays, i, Integrated ? next.taken : share);
+      const numbers dark = darkness(s, around, rays, i, Integrated ? next.taken : share);
       const auto add = [&](int32_t* sum, numbers channel) HWY_ATTR {
         const numbers darker = hn::Sub(channel, hn::ShiftRight<9>(hn::Mul(channel, dark)));
         const numbers more = hn::ShiftRight<15>(hn::Mul(darker, weight));
@@ -246,38 +323,6 @@ HWY_AFTER_NAMESPACE();
 #if HWY_ONCE
 namespace clouds_between {
 HWY_EXPORT(trace);
-
-void integrate(const clut_color* colors, const int32_t* left, uint32_t rays, color_spans* spans) {
-  std::fill_n(spans->taken, lanes, 0);
-  std::fill_n(spans->r, lanes, 0);
-  std::fill_n(spans->g, lanes, 0);
-  std::fill_n(spans->b, lanes, 0);
-  for (; rays != 0; rays &= rays - 1) {
-    const int lane = std::countr_zero(rays), from = spans->from[lane], to = spans->to[lane];
-    const clut_color* const row = colors + spans->first_color[lane];
-    const uint32_t opacity = spans->opacity[lane];
-    const int direction = from <= to ? 1 : -1;
-    const double share_of_each = 1.0 / (std::abs(to - from) + 1);
-    uint32_t rest = left[lane], r = 0, g = 0, b = 0;
-    for (int i = from; i != to + direction; i += direction) {
-      const clut_color& color = row[i];
-      const uint32_t own_alpha = color.a * opacity >> 16;
-      if (own_alpha == 0) continue;
-      // No branch on what takes long to compute.
-      const uint32_t alpha = integrated_alpha(own_alpha, share_of_each);
-      const uint32_t share = alpha * rest >> 16, after = (0x10000 - alpha) * rest >> 16;
-      r += color.r * share >> 15;
-      g += color.g * share >> 15;
-      b += color.b * share >> 15;
-      rest = share != 0 ? after : rest;
-      if (rest <= no_light) break;
-    }
-    spans->r[lane] = r;
-    spans->g[lane] = g;
-    spans->b[lane] = b;
-    spans->taken[lane] = left[lane] - rest;
-  }
-}
 }  // namespace clouds_between
 
 bool lit_clouds::serves(const lit_scene& shared) {
@@ -325,7 +370,10 @@ void lit_clouds::trace(std::span<const ray> rays, rpix* pixels, rvox* hits) cons
     together.steps[i] = shared_.what.steps_inside(each.position, each.step) + 1;
     together.left[i] = all_light;
     together.last[i] = -1;
-    together.light[i] = shared_.light_for(each);
+    const vector3 light = shared_.light_for(each);
+    together.light_x[i] = light.x;
+    together.light_y[i] = light.y;
+    together.light_z[i] = light.z;
   }
   HWY_DYNAMIC_DISPATCH(clouds_between::trace)
   ({shared_, fields_, columns_, empty_, looks_.data(), next_visible_.data()}, together);

@@ -11,7 +11,7 @@ struct number_field {
   const void* data = nullptr;
   int element_bytes = 1;  // or 2
   int shift = 0;
-  uint32_t mask = 0xffff;
+  uint32_t mask = 0xff;
 };
 
 // Can values between the voxels of that scene be found for many places at once?

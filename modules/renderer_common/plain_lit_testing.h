@@ -1,6 +1,8 @@
 // What the tests of the lit kernel share: all its modes, as they look at samples one by one.
 #pragma once
 
+#include <hwy/targets.h>
+
 #include <array>
 #include <vector>
 
@@ -447,6 +449,24 @@ struct blob_world : view_world {
         }
       }
     }
+  }
+
+  // Calls check() with the modes that many rays walk through together, as each kind of processor does it.
+  template <class Check>
+  void each_processor(Check&& check) const {
+    instance->flags = RENDERER_NOACCEL;
+    for (int64_t targets = hwy::SupportedTargets(); targets != 0; targets &= targets - 1) {
+      const std::string processor = hwy::TargetName(targets & -targets);
+      CAPTURE(processor);
+      hwy::SetSupportedTargetsForTest(targets & -targets);
+      hwy::GetChosenTarget().Update(hwy::SupportedTargets());
+      for (const int mode : {10, 11}) {
+        instance->rendermodenum = mode;
+        CHECK(check() > 0);
+      }
+    }
+    hwy::SetSupportedTargetsForTest(0);
+    hwy::GetChosenTarget().Update(hwy::SupportedTargets());
   }
 
   // Returns how many pixels show something.

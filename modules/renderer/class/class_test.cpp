@@ -39,6 +39,11 @@ TEST_CASE_FIXTURE(tagged_world, "all modes of the class renderer draw what a pla
   });
 }
 
+TEST_CASE_FIXTURE(tagged_world, "clouds of densities look the same on every kind of processor") {
+  instance->finestep = 1;
+  each_processor([this] { return compare(); });
+}
+
 TEST_CASE_FIXTURE(tagged_world, "rays of every kind of camera, from all sides and from inside") {
   instance->rendermodenum = 0;
   instance->finestep = 1;

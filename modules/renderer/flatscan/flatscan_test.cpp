@@ -38,6 +38,11 @@ TEST_CASE_FIXTURE(grey_world, "all modes of the grey renderer draw what a plain 
       [this](int mode) { return (compare() > 0) == (mode != 1 && mode != 13); });  // 1 is coloured later
 }
 
+TEST_CASE_FIXTURE(grey_world, "clouds of grey values look the same on every kind of processor") {
+  instance->finestep = 1;
+  each_processor([this] { return compare(); });
+}
+
 TEST_CASE_FIXTURE(grey_world, "normals of grey values with grooves and other distances") {
   run_command(instance->type, "FS_GRADPLACE", "30000");
   run_command(instance->type, "FS_GROOVE", "0.4");
