@@ -32,6 +32,7 @@
 #include "core/paths.h"
 #include "core/vectors.h"
 #include "language/command.h"
+#include "tests/support/captured.h"
 #include "tests/support/staged_module.h"
 #include "view/view.h"
 #include "volume/placement.h"
@@ -67,13 +68,17 @@ static void measure(const std::string& what, Prepare prepare, Step step) {
 static bool wanted(const std::string& what) { return what.find(only) != std::string::npos; }
 
 static void measure_command(const std::string& name, const std::string& args) {
+  captured replies;
   measure(
       name + " " + args, [] { std::copy(start.begin(), start.end(), classes.data); },
       [&] {
         scoped_context context;
+        context.reply = &replies;
         std::string words = args;
         if (!command_do_action(&global_state.command, name.c_str(), words.data(), &context)) std::abort();
       });
+  const std::string text = replies.take();
+  if (text[0] != '3') printf("  %s", text.substr(0, text.find('\n') + 1).c_str());
 }
 
 static void measure_copy() {
@@ -151,7 +156,8 @@ int main(int argc, char** argv) {
   if (argc > 2) only = argv[2];
   vec_init();
   const staged_module module("command", "tagsort"), reach("command", "tagreach"),
-      surgery("command", "surgery"), experimental("command", "experimental"), tagtone("command", "tagtone");
+      surgery("command", "surgery"), experimental("command", "experimental"), tagtone("command", "tagtone"),
+      kvf("command", "kvf");
   voxelfield volume{};
   volume.dimensions = 3;
   volume.size = volume.clip.max = {{width, height, depth, 1, 1, 1, 1, 1}};

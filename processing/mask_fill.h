@@ -47,6 +47,7 @@ class ZT_API_CLASS mask_fill {
   int64_t reach_next();
   void each_reached(const word_visit& visit) const;
   int64_t take_reached(const word_test& accepted);
+  bool is_in_layer(const voxel_position& at) const;  // the last one that was taken
 
   // What was taken since the last undo() or keep().
   int64_t count() const { return count_; }
@@ -97,6 +98,12 @@ void mask_fill::each_word(uint64_t parts, const Body& body) const {
     const size_t first = std::countr_zero(parts) * part_, end = std::min(first + part_, taken_.words);
     for (size_t i = first; i < end; ++i) body(i);
   }
+}
+
+inline bool mask_fill::is_in_layer(const voxel_position& at) const {
+  const size_t word = at.x / 64;
+  return layer_parts_[row_number(at.y, at.z)] >> word / part_ & 1 &&
+         layer_->row(at.y, at.z)[word] >> at.x % 64 & 1;
 }
 
 template <class Body>

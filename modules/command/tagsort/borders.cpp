@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <span>
 #include <vector>
 
 #include "commands/voxel_call.h"
@@ -47,9 +48,9 @@ namespace {
 class ordered_flood {
  public:
   ordered_flood(const voxel_block& block, const voxel_mask& sources, const voxel_mask& open, bool carries)
-      : block_(block), carries_(carries), open_(open), first_(block.classes.size()) {
+      : block_(block), carries_(carries), open_(open), first_(block.classes.size()), queue_(1) {
     sources.each([this](const voxel_position& at) {
-      if (open_.neighbours(at)) queue_.push_back(at);
+      if (open_.neighbours(at)) queue_[0].push_back(at);
     });
     parallel_slabs(static_cast<int64_t>(block.classes.size()), [&](int64_t begin, int64_t end, int) {
       std::fill(first_.data() + begin, first_.data() + end, nobody);
@@ -58,54 +59,88 @@ class ordered_flood {
 
   // Returns how many voxels the next layer has.
   int64_t spread() {
-    const auto size = static_cast<int64_t>(queue_.size());
-    std::vector<uint32_t> reached(queue_.size());  // a bit for each neighbour
-    parallel_bands(size, band, [&](int64_t begin, int64_t end, int) {
-      for (int64_t i = begin; i < end; ++i) reached[i] = apply_for_neighbours(static_cast<uint32_t>(i));
-    });
-    std::vector<std::vector<voxel_position>> taken((size + band - 1) / band);
-    parallel_bands(size, band, [&](int64_t begin, int64_t end, int) {
-      for (int64_t i = begin; i < end; ++i) {
-        take_neighbours(static_cast<uint32_t>(i), reached[i], &taken[begin / band]);
+    const std::vector<piece> pieces = cut_queue();
+    const auto count = static_cast<int64_t>(pieces.size());
+    parallel_bands(count, 1, [&](int64_t i, int64_t, int) {
+      const piece& mine = pieces[i];
+      for (uint32_t k = 0; k < mine.size; ++k) {
+        reached_[mine.number + k] = apply_for_neighbours(mine.voxels[k], mine.number + k);
       }
     });
-    queue_.clear();
-    for (const auto& part : taken) queue_.insert(queue_.end(), part.begin(), part.end());
-    return static_cast<int64_t>(queue_.size());
+    if (next_.size() < pieces.size()) next_.resize(pieces.size());
+    parallel_bands(count, 1, [&](int64_t i, int64_t, int) {
+      const piece& mine = pieces[i];
+      const std::span<const uint32_t> reached(&reached_[mine.number], mine.size);
+      size_t most = 0;
+      for (const uint32_t neighbours : reached) most += std::popcount(neighbours);
+      next_[i].reserve(most);
+      for (uint32_t k = 0; k < mine.size; ++k) {
+        take_neighbours(mine.voxels[k], mine.number + k, reached[k], &next_[i]);
+      }
+    });
+    queue_.swap(next_);
+    for (auto& part : next_) part.clear();
+    int64_t taken = 0;
+    for (const auto& part : queue_) taken += static_cast<int64_t>(part.size());
+    return taken;
   }
 
  private:
-  static constexpr int64_t band = 4096;
   static constexpr uint32_t nobody = ~uint32_t{0};
+
+  // A part of the queue for one worker.
+  struct piece {
+    const voxel_position* voxels;
+    uint32_t size, number;  // the latter is that of the first in the whole queue
+  };
+  std::vector<piece> cut_queue() {
+    constexpr size_t longest = 4096;
+    std::vector<piece> pieces;
+    uint32_t number = 0;
+    for (const auto& part : queue_) {
+      for (size_t i = 0; i < part.size(); i += longest) {
+        const auto size = static_cast<uint32_t>(std::min(part.size() - i, longest));
+        pieces.push_back({&part[i], size, number});
+        number += size;
+      }
+    }
+    if (reached_.size() < number) reached_.resize(number);
+    return pieces;
+  }
 
   size_t index(const voxel_position& at) const {
     return (static_cast<size_t>(at.z) * block_.height + at.y) * block_.width + at.x;
   }
-  // Calls body(position, index) for some of the neighbours.
+  // Calls body(position, index) for some of the neighbours. Returns those for which it is true.
   template <class Body>
-  void each_of(uint32_t neighbours, const voxel_position& here, const Body& body) const {
+  uint32_t each_of(uint32_t neighbours, const voxel_position& here, const Body& body) const {
+    uint32_t chosen = 0;
     for (; neighbours; neighbours &= neighbours - 1) {
-      const voxel_position& step = all_neighbours[std::countr_zero(neighbours)];
+      const int number = std::countr_zero(neighbours);
+      const voxel_position& step = all_neighbours[number];
       const voxel_position next = {here.x + step.x, here.y + step.y, here.z + step.z};
-      body(next, index(next));
+      chosen |= static_cast<uint32_t>(body(next, index(next))) << number;
     }
+    return chosen;
   }
 
-  uint32_t apply_for_neighbours(uint32_t number) {
-    const uint32_t found = open_.neighbours(queue_[number]);
-    each_of(found, queue_[number], [&](const voxel_position&, size_t at) {
+  // Returns those that nobody before it in the queue had asked for yet.
+  uint32_t apply_for_neighbours(const voxel_position& here, uint32_t number) {
+    return each_of(open_.neighbours(here), here, [&](const voxel_position&, size_t at) {
       const std::atomic_ref first(first_[at]);
       uint32_t other = first.load(std::memory_order_relaxed);
-      while (number < other && !first.compare_exchange_weak(other, number, std::memory_order_relaxed)) {
+      while (number < other) {
+        if (first.compare_exchange_weak(other, number, std::memory_order_relaxed)) return true;
       }
+      return false;
     });
-    return found;
   }
 
-  void take_neighbours(uint32_t number, uint32_t reached, std::vector<voxel_position>* taken) {
-    const size_t from = index(queue_[number]);
-    each_of(reached, queue_[number], [&](const voxel_position& next, size_t at) {
-      if (first_[at] != number) return;
+  void take_neighbours(const voxel_position& here, uint32_t number, uint32_t reached,
+                       std::vector<voxel_position>* taken) {
+    const size_t from = index(here);
+    each_of(reached, here, [&](const voxel_position& next, size_t at) {
+      if (first_[at] != number) return false;
       open_.clear_shared(next);
       block_.classes.data[at] = block_.classes.data[from];
       if (carries_) {
@@ -113,14 +148,16 @@ class ordered_flood {
         block_.depth.data[at] = block_.depth.data[from];
       }
       taken->push_back(next);
+      return true;
     });
   }
 
   const voxel_block& block_;
   const bool carries_;
   framed_mask open_;
-  const scratch<uint32_t> first_;  // in the queue, of those that reach an open voxel
-  std::vector<voxel_position> queue_;
+  const scratch<uint32_t> first_;                          // in the queue, of those that reach an open voxel
+  std::vector<std::vector<voxel_position>> queue_, next_;  // in parts, which keep their memory
+  std::vector<uint32_t> reached_;                          // by each of the queue: a bit for each neighbour
 };
 
 // Where all voxels give the same, it does not matter who comes first.

@@ -1,4 +1,6 @@
 // Marks what is connected with a voxel.
+#include <algorithm>
+#include <bit>
 #include <climits>
 #include <cstdlib>
 #include <optional>
@@ -71,7 +73,26 @@ int64_t fill_area(const voxel_block& block, const voxel_position& seed, const cl
   return found.count();
 }
 
-// Where the way to a voxel does not matter, 64 of them are asked at once.
+// Takes the next layer, as far as the grey values of neighbours differ by little.
+bool spread_gradually(const voxels<const uint16_t>& grey, int tolerance, mask_fill* fill) {
+  const auto is_near = [&](const voxel_position& to) {
+    const int own = grey(to.x, to.y, to.z);
+    return std::ranges::any_of(all_neighbours, [&](const voxel_position& step) {
+      const voxel_position from = {to.x + step.x, to.y + step.y, to.z + step.z};
+      return contains(grey, from) && fill->is_in_layer(from) &&
+             std::abs(grey(from.x, from.y, from.z) - own) <= tolerance;
+    });
+  };
+  return fill->reach_next() > 0 && fill->take_reached([&](int word, int y, int z, uint64_t reached) {
+    uint64_t taken = 0;
+    for (uint64_t left = reached; left; left &= left - 1) {
+      if (is_near({word * 64 + std::countr_zero(left), y, z})) taken |= left & -left;
+    }
+    return taken;
+  }) > 0;
+}
+
+// 64 voxels are asked at once. Only what the grey values say about the way to each is another matter.
 int64_t fill_words(const voxel_block& block, const voxel_position& seed, const class_change& change,
                    const fill_step& step, const fill_rules& rules) {
   voxel_mask members(block.width, block.height, block.slices);
@@ -84,7 +105,9 @@ int64_t fill_words(const voxel_block& block, const voxel_position& seed, const c
   if (operation_aborted()) return 0;
   mask_fill fill(members);
   fill.start(seed);
-  for (int layer = 0; layer != rules.steps && !operation_aborted() && fill.spread(); ++layer) {
+  const bool gradual = rules.tolerance >= 0 && block.grey;
+  for (int layer = 0; layer != rules.steps && !operation_aborted(); ++layer) {
+    if (!(gradual ? spread_gradually(block.grey, rules.tolerance, &fill) : fill.spread() > 0)) break;
     waitbarUpdate(0, 1, 0);
   }
   fill.mark(block.classes, change);
@@ -120,8 +143,7 @@ int64_t fill(voxel_call* call, const voxel_position& seed, const class_change& c
   if (!rules.quiet) progress.emplace("Filling", 10);
   const fill_step step(*call->volume(), change, rules);
   constexpr int few_steps = 10;  // with fewer it does not pay to look at the whole block
-  const bool layered =
-      rules.visible || (rules.steps >= 0 && (rules.steps < few_steps || rules.tolerance >= 0));
+  const bool layered = rules.visible || (rules.steps >= 0 && rules.steps < few_steps);
   const bool whole_area = rules.steps < 0 && !rules.spares_marked_greys;
   int64_t count = 0;
   for (size_t i = 0; i < call->blocks().size() && !operation_aborted(); ++i) {

@@ -68,6 +68,7 @@ TEST_CASE("fills mark what is connected with a voxel") {
   compare("MARKCC_CONNECTED 0 0 1 20 0-6 3", works_on::all_blocks, plain_fill{most, 20, 3});
   compare("MARKCC_CONNECTED 0 0 1 20 0-6 0", works_on::all_blocks, plain_fill{most, 20, 0});
   compare("MARKCC_CONNECTED -t 12 0 0 1 20 0-6 -1", works_on::all_blocks, plain_fill{most, 20, -1, 12});
+  compare("MARKCC_CONNECTED -t 30 0 0 1 20 0-6 15", works_on::all_blocks, plain_fill{most, 20, 15, 30});
   compare("MARKCC_CONNECTED -t 0 -c 0 0 1 20 0-6 20", works_on::clip_box, plain_fill{most, 20, 20, 0});
   const char* const faces[] = {"x+", "x-", "y+", "y-", "z+", "z-"};
   for (int i = 0; i < 6; ++i) {
