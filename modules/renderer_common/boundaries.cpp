@@ -1,5 +1,6 @@
 #include "modules/renderer_common/boundaries.h"
 
+#include <algorithm>
 #include <bit>
 #include <vector>
 
@@ -24,6 +25,10 @@ class opacity_map {
       for (int64_t row = first; row < end; ++row)
         test(block_, row * block_.depth.width, &bits_[row * words_]);
     });
+  }
+
+  bool empty() const {
+    return std::all_of(bits_.data(), bits_.data() + words_ * rows(), [](uint64_t word) { return word == 0; });
   }
 
   void set_depth(uint8_t value) const {
@@ -116,7 +121,8 @@ void mark_blocks(const voxel_range& range, const char* title, const opacity_test
     const waitbar progress(title, block.slices);
     opacity_map map(block);
     map.fill(test);
-    if (earlier == RENEW_MARKS) map.set_depth(1);
+    // Rays that leap over a whole volume would hide it from renderers to which it is opaque.
+    if (earlier == RENEW_MARKS) map.set_depth(map.empty() ? 0 : 1);
     mark(map);
   });
   extrafield_changed(volume_getfield_checksize_volume("Depth", range.volume, EF_U8));

@@ -101,6 +101,12 @@ def main():
         solid = show("3d")
         line.command("MARKC_CUBE i 19 19 19 21 21 21 0 1")
         check(show("3d") != solid, "a small organ is hidden")
+        # Who hides it finds it hidden by other types of renderers, until he asks for the same picture afresh.
+        organ = "$root.renderer[$root.view.Main.getrenderer(-1)].clut[1].opacity"
+        line.command(f"CECHO ${{{organ} = 0}}")
+        for kind, macro, opacity in (("Class", "type", "0"), ("Grey", "type", "0"), ("3d", "present", "65535")):
+            show(kind, macro)
+            check(value(line, organ) == opacity, f"{kind}: {value(line, organ)}")
 
         # Another type of renderer brings what it needs: without directions of surfaces the brightest greys.
         line.command(f"LOAD {folder}/ct.nii")

@@ -45,4 +45,9 @@ TEST_CASE_FIXTURE(depth_world, "distances are made from the depths before they g
   CHECK(int{depth(13, 8, 6)} == 0);
   CHECK(int{depth(14, 8, 6)} == 1);
   CHECK(int{depth(0, 0, 0)} == 9);
+
+  // Where this renderer shows nothing, others may show everything.
+  for (clut_class& record : instance->classes) record.opacity = 0;
+  CHECK(run_command(instance->type, "GRADLITE_MAKEDIST", "1") == "301 O.K.\n");
+  CHECK(int{depth(0, 0, 0)} == 0);
 }
