@@ -1,8 +1,9 @@
 #include "core/parallel.h"
 
+#include <hwy/cache_control.h>
+
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
 #include <exception>
 #include <mutex>
 #include <thread>
@@ -25,83 +26,87 @@ class worker_pool {
       for (int i = 0; i < parts; ++i) part(i);
       return;
     }
-    {
-      const std::lock_guard guard(mutex_);
-      while (static_cast<int>(threads_.size()) < parts - 1) threads_.emplace_back([this] { serve(); });
-      part_ = &part;
-      client_ = asker::current();
-      parts_ = parts;
-      next_ = 0;
-      left_ = parts;
-      error_ = nullptr;
-      ++job_;
+    while (static_cast<int>(threads_.size()) < parts - 1) {
+      threads_.emplace_back([this, seen = job_.load()] { serve(seen); });
     }
-    wake_.notify_all();
+    part_ = &part;
+    client_ = asker::current();
+    left_ = parts;
+    const uint32_t job = job_ + 1;
+    open_parts_ = {job, static_cast<uint32_t>(parts)};
+    job_ = job;
+    job_.notify_all();
     inside_ = true;
-    work();
+    work(job);
     inside_ = false;
-    std::unique_lock guard(mutex_);
-    done_.wait(guard, [&] { return left_ == 0; });
-    part_ = nullptr;
+    for (int left; (left = await_change(left_, [](int now) { return now == 0; })) != 0;) left_.wait(left);
     if (error_) std::rethrow_exception(std::exchange(error_, nullptr));
   }
 
   void stop() {
     const std::lock_guard turn(turn_);
-    {
-      const std::lock_guard guard(mutex_);
-      stopping_ = true;
-    }
-    wake_.notify_all();
+    stopping_ = true;
+    ++job_;
+    job_.notify_all();
     for (std::thread& thread : threads_) thread.join();
     threads_.clear();
     stopping_ = false;
   }
 
  private:
-  void serve() {
+  // Parts from 0 to `count` - 1 wait to be taken, the last one first. Nobody takes one of a later job.
+  struct parts_of_job {
+    uint32_t job, count;
+  };
+
+  void serve(uint32_t seen) {
     inside_ = true;
-    uint64_t seen = 0;
-    std::unique_lock guard(mutex_);
     for (;;) {
-      wake_.wait(guard, [&] { return stopping_ || (part_ && job_ != seen); });
+      while (await_change(job_, [=](uint32_t now) { return now != seen; }) == seen) job_.wait(seen);
       if (stopping_) return;
       seen = job_;
-      const acting_for client(client_);
-      guard.unlock();
-      work();
-      guard.lock();
+      work(seen);
     }
   }
 
-  void work() {
-    std::unique_lock guard(mutex_);
-    while (part_ && next_ < parts_) {
-      const int mine = next_++;
-      const auto& part = *part_;
-      guard.unlock();
-      std::exception_ptr error;
+  // Commands are often several jobs in a row, and to wake a thread takes longer than some of them.
+  template <class Value, class Done>
+  static Value await_change(const std::atomic<Value>& value, const Done& done) {
+    constexpr int patience = 400;  // some 20 microseconds
+    Value now = value;
+    for (int i = 0; i < patience && !done(now); ++i) {
+      hwy::Pause();
+      now = value;
+    }
+    return now;
+  }
+
+  void work(uint32_t job) {
+    for (parts_of_job open = open_parts_; open.job == job && open.count > 0;) {
+      if (!open_parts_.compare_exchange_weak(open, {job, open.count - 1})) continue;
+      // Until this part is done the job is, too.
       try {
-        part(mine);
+        const acting_for client(client_);
+        (*part_)(static_cast<int>(open.count - 1));
       } catch (...) {
-        error = std::current_exception();
+        const std::lock_guard guard(error_lock_);
+        if (!error_) error_ = std::current_exception();
       }
-      guard.lock();
-      if (error && !error_) error_ = error;
-      if (--left_ == 0) done_.notify_one();
+      if (--left_ == 0) left_.notify_one();
+      open = open_parts_;
     }
   }
 
-  std::mutex turn_;   // held by the thread whose job runs
-  std::mutex mutex_;  // guards all below
-  std::condition_variable wake_, done_;
+  std::mutex turn_;  // held by the thread whose job runs
   std::vector<std::thread> threads_;
-  const std::function<void(int)>* part_ = nullptr;
-  asker* client_ = nullptr;  // for whom the job runs
-  int parts_ = 0, next_ = 0, left_ = 0;
-  uint64_t job_ = 0;
+  std::atomic<uint32_t> job_{0};
+  std::atomic<parts_of_job> open_parts_{};
+  std::atomic<int> left_{0};                        // parts that are not done
+  const std::function<void(int)>* part_ = nullptr;  // this and the next change only while no part is open
+  asker* client_ = nullptr;                         // for whom the job runs
+  std::mutex error_lock_;
   std::exception_ptr error_;
-  bool stopping_ = false;
+  std::atomic<bool> stopping_{false};
   static thread_local bool inside_;
 };
 thread_local bool worker_pool::inside_ = false;
