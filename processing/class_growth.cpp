@@ -104,14 +104,23 @@ int64_t grow_as_mask(const voxels<uint8_t>& classes, const class_growth& how, ui
   voxel_mask grown(sources, 2);
   std::optional<voxel_mask> blocked;
   if (sets_number(how.blocked)) blocked.emplace(classes, how.blocked);
+  const voxel_mask* const closed = blocked ? &*blocked : nullptr;
+  const auto ways = [&](int axis) { return half_axes >> 2 * axis & 3; };
   int64_t count = 0;
-  for (int axis = 2; axis >= 0; --axis) {
-    const uint32_t ways = half_axes >> 2 * axis & 3;
-    if (ways) count += grow_mask(titles[axis], &grown, blocked ? &*blocked : nullptr, axis, how.size, ways);
-  }
-  grown.remove(sources);
-  class_change(target).apply(classes, grown);
-  return count;
+  for (const int axis : {2, 1})
+    if (ways(axis)) count += grow_mask(titles[axis], &grown, closed, axis, how.size, ways(axis));
+  // Along x each slice is on its own and goes back at once, while it is in the cache.
+  const class_change change(target);
+  const auto finish_slice = [&](int64_t at) {
+    const int z = static_cast<int>(at);
+    const int64_t reached = ways(0) ? grow_slice(&grown, closed, z, 0, how.size, ways(0)) : 0;
+    uint64_t* const bits = grown.row(0, z);
+    const uint64_t* const before = sources.row(0, z);
+    for (size_t i = 0; i < grown.words * grown.height; ++i) bits[i] &= ~before[i];
+    change.apply(classes, grown, z);
+    return reached;
+  };
+  return count + count_slices(titles[0], grown.depth, finish_slice, at_abort::finish);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <climits>
 #include <cstring>
 
 #include "core/parallel.h"
@@ -104,11 +105,17 @@ HWY_EXPORT(count);
 
 template <class Body>
 static void for_rows(const voxel_mask& mask, Body&& body) {
-  parallel_slabs(mask.depth, [&](int64_t first, int64_t last, int) {
-    for (int z = static_cast<int>(first); z < last; ++z) {
-      for (int y = 0; y < mask.height; ++y) body(y, z);
-    }
+  parallel_bands(mask.depth, 1, [&](int64_t z, int64_t, int) {
+    for (int y = 0; y < mask.height; ++y) body(y, static_cast<int>(z));
   });
+}
+
+// Calls body(y, width) for the rows of a slice, or once for all where they leave no gap between them.
+template <class Body>
+static void for_runs(const voxel_mask& mask, Body&& body) {
+  const int64_t slice = int64_t{mask.width} * mask.height;
+  if (mask.width % 64 == 0 && slice <= INT_MAX) return body(0, static_cast<int>(slice));
+  for (int y = 0; y < mask.height; ++y) body(y, mask.width);
 }
 
 voxel_mask::voxel_mask(int mask_width, int mask_height, int mask_depth)
@@ -120,7 +127,10 @@ voxel_mask::voxel_mask(int mask_width, int mask_height, int mask_depth)
 
 voxel_mask::voxel_mask(const voxels<const uint8_t>& classes, const class_selection& selected)
     : voxel_mask(classes.width, classes.height, classes.depth) {
-  for_rows(*this, [&](int y, int z) { selected.mark(classes.row(y, z).data(), width, row(y, z)); });
+  parallel_bands(depth, 1, [&](int64_t first, int64_t, int) {
+    const int z = static_cast<int>(first);
+    for_runs(*this, [&](int y, int count) { selected.mark(classes.row(y, z).data(), count, row(y, z)); });
+  });
 }
 
 int64_t voxel_mask::count() const {
@@ -205,7 +215,12 @@ class_change::class_change(uint8_t target) : from_(class_selection::all()) {
 
 void class_change::apply(const voxels<uint8_t>& classes, const voxel_mask& marked) const {
   if (all_stay_) return;  // no need to look
-  for_rows(marked, [&](int y, int z) { apply(classes.row(y, z).data(), marked.width, marked.row(y, z)); });
+  parallel_bands(marked.depth, 1,
+                 [&](int64_t z, int64_t, int) { apply(classes, marked, static_cast<int>(z)); });
+}
+
+void class_change::apply(const voxels<uint8_t>& classes, const voxel_mask& marked, int z) const {
+  for_runs(marked, [&](int y, int count) { apply(classes.row(y, z).data(), count, marked.row(y, z)); });
 }
 
 void class_change::apply(uint8_t* classes, int width, const uint64_t* row) const {

@@ -125,6 +125,7 @@ class ZT_API_CLASS class_change {
   // Changes the marked voxels, whose classes are selected ones.
   void apply(uint8_t* classes, int width, const uint64_t* row) const;
   void apply(const voxels<uint8_t>& classes, const voxel_mask& marked) const;
+  void apply(const voxels<uint8_t>& classes, const voxel_mask& marked, int z) const;  // one slice
 
  private:
   void set_map(const uint8_t (&map)[256]);
