@@ -18,11 +18,6 @@
 #include "program/root_vars.h"
 #include "volume/sets.h"
 
-#ifdef HAVE_ITK
-#include <itkImportImageFilter.h>
-#include <itkStatisticsImageFilter.h>
-#endif
-
 static void measure(const char* name, int rounds, const std::function<void()>& work) {
   double wall = 1e9, processor = 1e9;  // the latter hardly depends on what else the machine does
   for (int round = 0; round < rounds; ++round) {
@@ -35,23 +30,6 @@ static void measure(const char* name, int rounds, const std::function<void()>& w
   }
   printf("%-25s %8.1f ms, %8.1f ms on each of 8 cores\n", name, wall, processor / 8);
 }
-
-#ifdef HAVE_ITK
-// The numbers that GETSTATS draws from the histogram, without one.
-static void peer_statistics(const voxels<uint16_t>& grey) {
-  using image = itk::Image<uint16_t, 3>;
-  const auto import = itk::ImportImageFilter<uint16_t, 3>::New();
-  itk::ImageRegion<3> region;
-  region.SetSize(0, grey.width);
-  region.SetSize(1, grey.height);
-  region.SetSize(2, grey.depth);
-  import->SetRegion(region);
-  import->SetImportPointer(grey.data, grey.size(), false);
-  const auto statistics = itk::StatisticsImageFilter<image>::New();
-  statistics->SetInput(import->GetOutput());
-  statistics->Update();
-}
-#endif
 
 int main(int argc, char** argv) {
   crc32_init(0xedb88320);
@@ -83,9 +61,6 @@ int main(int argc, char** argv) {
     std::function<void()> work;
   } jobs[] = {
       {"histogram", 15, [&] { grey_histogram(seen, {}, 0, counts.data()); }},
-#ifdef HAVE_ITK
-      {"histogram: ITK, without", 5, [&] { peer_statistics(grey); }},
-#endif
       {"histogram of a class", 15, [&] { grey_histogram(seen, classes, SET_SCRATCH, counts.data()); }},
       {"grey to back", 15, [&] { voxel_copy_grey_to_back(volume); }},
       {"back to grey", 15, [&] { voxel_copy_back_to_grey(volume, &ef_vector_null, &size); }},

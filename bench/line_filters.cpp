@@ -14,14 +14,6 @@
 #include <string>
 #include <vector>
 
-#ifdef HAVE_OPENCV
-#include <opencv2/imgproc.hpp>
-#endif
-#ifdef HAVE_ITK
-#include <itkBilateralImageFilter.h>
-#include <itkImportImageFilter.h>
-#endif
-
 #include "core/global_state.h"
 #include "core/parallel.h"
 #include "language/command.h"
@@ -134,44 +126,6 @@ static void plain_cubes(std::vector<uint16_t>* result) {
   });
 }
 
-#ifdef HAVE_OPENCV
-// The slices as the rows of one picture for z, then each slice for itself.
-static void peer_minimum() {
-  std::vector<uint16_t> across(start.size());
-  const cv::Mat column = cv::Mat::ones(11, 1, CV_8U), square = cv::Mat::ones(11, 11, CV_8U);
-  cv::parallel_for_(cv::Range(0, height), [&](const cv::Range& range) {
-    const cv::Range columns(range.start * width, range.end * width);
-    cv::Mat to = cv::Mat(depth, width * height, CV_16U, across.data()).colRange(columns);
-    cv::erode(cv::Mat(depth, width * height, CV_16U, grey.data).colRange(columns), to, column);
-  });
-  cv::parallel_for_(cv::Range(0, depth), [&](const cv::Range& range) {
-    for (int z = range.start; z < range.end; ++z) {
-      const size_t slice = size_t{width} * height * z;
-      cv::Mat to(height, width, CV_16U, grey.data + slice);
-      cv::erode(cv::Mat(height, width, CV_16U, &across[slice]), to, square);
-    }
-  });
-}
-#endif
-
-#ifdef HAVE_ITK
-static void peer_cubes() {
-  using image = itk::Image<uint16_t, 3>;
-  const auto import = itk::ImportImageFilter<uint16_t, 3>::New();
-  itk::ImageRegion<3> region;
-  region.SetSize({{width, height, depth}});
-  import->SetRegion(region);
-  import->SetImportPointer(grey.data, grey.size(), false);
-  const auto filter = itk::BilateralImageFilter<image, image>::New();
-  filter->SetInput(import->GetOutput());
-  filter->SetAutomaticKernelSize(false);
-  filter->SetRadius(2);
-  filter->SetDomainSigma(1);
-  filter->SetRangeSigma(100);
-  filter->Update();
-}
-#endif
-
 int main(int argc, char** argv) {
   global_config.threads = argc > 1 ? atoi(argv[1]) : 8;
   if (argc > 2) only = argv[2];
@@ -204,10 +158,6 @@ int main(int argc, char** argv) {
       command_do_action(&global_state.command, "FILTSEP_MIN", words.data(), &context);
     }
   });
-#ifdef HAVE_OPENCV
-  cv::setNumThreads(global_config.threads);
-  measure("minimum along x, y and z: OpenCV", 5, peer_minimum);
-#endif
   for (const char* const axis : {"x", "y", "z"}) measure_command(std::string("FILTSEP_MIN ") + axis + " 5");
   for (const int size : {5, 20}) {
     for (const int axis : {0, 1, 2}) {
@@ -227,9 +177,6 @@ int main(int argc, char** argv) {
   measure_command("KVFSAC y 5 100");
   measure_command("FILTB_KVF 1 1 1 100");
   measure("plain box of 5 x 5 x 5", 1, [&] { plain_cubes(&result); });
-#ifdef HAVE_ITK
-  measure("box of 5 x 5 x 5: ITK", 1, peer_cubes);
-#endif
   measure_command("FILTB_NLD 1 1 1 100");
   measure_command("FILTB_NLC 1 1 1 100");
   extrafield_del_all(&volume.fields);

@@ -20,9 +20,6 @@
 #include <random>
 #include <string>
 
-#ifdef HAVE_OPENCV
-#include <opencv2/imgproc.hpp>
-#endif
 #if __has_include(<CImg.h>)
 #define cimg_display 0
 #include <CImg.h>
@@ -96,39 +93,6 @@ static void measure_scipy() {
     puts("  (scipy is not installed)");
   }
   std::filesystem::remove(file);
-}
-
-// The slices as the rows of one picture, then each slice for itself.
-static void measure_opencv() {
-#ifdef HAVE_OPENCV
-  cv::setNumThreads(global_config.threads);
-  std::vector<uint8_t> volume(start), across(start.size());
-  const cv::Mat square = cv::Mat::ones(11, 11, CV_8U), column = cv::Mat::ones(11, 1, CV_8U);
-  const cv::Mat rows(depth, width * height, CV_8U, volume.data());
-  cv::Mat grown(depth, width * height, CV_8U, across.data());
-  const auto grow_slices = [&] {
-    cv::parallel_for_(cv::Range(0, depth), [&](const cv::Range& range) {
-      for (int z = range.start; z < range.end; ++z) {
-        const size_t slice = size_t{width} * height * z;
-        cv::Mat to(height, width, CV_8U, &volume[slice]);
-        cv::dilate(cv::Mat(height, width, CV_8U, &across[slice]), to, square);
-      }
-    });
-  };
-  const auto nothing = [] {};
-  measure("  the same with OpenCV", nothing, [&] {
-    cv::dilate(rows, grown, column);
-    grow_slices();
-  });
-  measure("  the same, its rows cut for all workers", nothing, [&] {
-    cv::parallel_for_(cv::Range(0, height), [&](const cv::Range& range) {
-      const cv::Range columns(range.start * width, range.end * width);
-      cv::Mat to = grown.colRange(columns);
-      cv::dilate(rows.colRange(columns), to, column);
-    });
-    grow_slices();
-  });
-#endif
 }
 
 static void measure_cimg(int x, int y, int z) {
@@ -229,7 +193,6 @@ int main(int argc, char** argv) {
   }
   if (wanted("dilate")) {
     measure_command("MARKCC_DILATE", "5 1 1");
-    measure_opencv();
     measure_command("MARKCC_DILATE", "5 1 2-3");  // line by line
   }
   if (wanted("fill")) {

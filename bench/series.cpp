@@ -1,5 +1,5 @@
 // Series of 128 x 128 x 60 x 65 voxels that become one picture, beside plain loops over each voxel's samples
-// on as many cores. bench/series.py measures numpy on the same sizes.
+// on as many cores.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>

@@ -1,5 +1,4 @@
-// Loading and saving 256 MiB of voxels, beside what memory and the disk allow and, where it is installed, ITK
-// (Debian's libinsighttoolkit5-dev).
+// Loading and saving 256 MiB of voxels, beside what memory and the disk allow.
 //
 //   bench_volume_files [FOLDER]
 #include <fcntl.h>
@@ -18,12 +17,6 @@
 #include "core/paths.h"
 #include "files/volume_files.h"
 #include "program/root_vars.h"
-
-#ifdef HAVE_ITK
-#include <itkImageFileReader.h>
-#include <itkImageFileWriter.h>
-#include <itkMetaImageIO.h>
-#endif
 
 static constexpr size_t bytes = 256 << 20;
 
@@ -78,28 +71,6 @@ static void measure_machine(const std::string& file) {
   big_free(to, bytes);
 }
 
-#ifdef HAVE_ITK
-static void measure_itk(const std::string& file) {
-  using image = itk::Image<uint16_t, 3>;
-  const auto voxels = image::New();
-  voxels->SetRegions(image::SizeType{{512, 512, 512}});
-  voxels->Allocate(true);
-  measure("ITK: save", [&] {
-    const auto writer = itk::ImageFileWriter<image>::New();
-    writer->SetImageIO(itk::MetaImageIO::New());
-    writer->SetInput(voxels);
-    writer->SetFileName(file);
-    writer->Update();
-  });
-  measure("ITK: load", [&] {
-    const auto reader = itk::ImageFileReader<image>::New();
-    reader->SetImageIO(itk::MetaImageIO::New());
-    reader->SetFileName(file);
-    reader->Update();
-  });
-}
-#endif
-
 int main(int argc, char** argv) {
   const std::string folder = argc > 1 ? argv[1] : ".";
   const std::string file = folder + "/bench_volume.mha";
@@ -107,9 +78,6 @@ int main(int argc, char** argv) {
   view_vars_init();
   printf("%-40s %8s %8s   (ms for 256 MiB)\n", "", "best", "median");
   measure_machine(file);
-#ifdef HAVE_ITK
-  measure_itk(file);
-#endif
 
   const ef_vector size = {{512, 512, 256, 1, 1, 1, 1, 1}};
   voxelfield* const volume = voxelfield_create("bench", &size, 3, 0);

@@ -66,7 +66,7 @@ template <class Body>
 int64_t count_slices(const char* title, int64_t slices, Body&& body, at_abort rule = at_abort::stop) {
   const waitbar progress(title, slices);
   std::atomic<int64_t> sum{0};
-  parallel_slabs(slices, [&](int64_t first, int64_t last, int worker) {
+  parallel_bands(slices, 1, [&](int64_t first, int64_t last, int worker) {
     int64_t mine = 0;
     for (int64_t z = first; z < last && !(rule == at_abort::stop && operation_aborted()); ++z) {
       mine += body(z);

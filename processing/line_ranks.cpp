@@ -1,6 +1,5 @@
-// Lowest and highest values come from windows that double in length. For the others nothing is sorted: the
-// bits of the result are found one after the other, from the highest in which the window's values differ. A
-// bit is set if too little lies below the number that it makes.
+// Nothing is sorted: the bits of the result are found one after the other, from the highest in which the
+// window's values differ. A bit is set if too little lies below the number that it makes.
 //
 // What may not enter becomes 65535, or 0 for the highest value, and is left out of the total.
 #include "processing/line_ranks.h"
@@ -25,23 +24,6 @@ using vec = hn::Vec<decltype(tag)>;
 template <class Body>
 static HWY_INLINE void for_vectors(size_t first, size_t end, Body&& body) {
   for (size_t i = first; i < end; i += hn::Lanes(tag)) body(i);
-}
-
-// `padded` has `size` elements more on either side, which never win; it is overwritten.
-static void extremes(uint16_t* padded, int length, int size, bool highest, uint16_t* results) {
-  const size_t end = side_by_side * (length + 2 * size);
-  const auto better = [highest](vec a, vec b) { return highest ? hn::Max(a, b) : hn::Min(a, b); };
-  int covered = 1;  // element n stands for the window that begins there
-  for (; 2 * covered <= 2 * size + 1; covered *= 2) {
-    for_vectors(0, end - side_by_side * covered, [&](size_t i) {
-      hn::StoreU(better(hn::LoadU(tag, padded + i), hn::LoadU(tag, padded + i + side_by_side * covered)), tag,
-                 padded + i);
-    });
-  }
-  const size_t rest = side_by_side * (2 * size + 1 - covered);
-  for_vectors(0, side_by_side * length, [&](size_t i) {
-    hn::StoreU(better(hn::LoadU(tag, padded + i), hn::LoadU(tag, padded + i + rest)), tag, results + i);
-  });
 }
 
 static HWY_INLINE int highest_bit(vec differences) {
@@ -121,13 +103,16 @@ HWY_AFTER_NAMESPACE();
 
 #if HWY_ONCE
 namespace zemtal_ranks {
-HWY_EXPORT(extremes);
 HWY_EXPORT(medians);
 HWY_EXPORT(shares);
 }  // namespace zemtal_ranks
 
 line_ranks::line_ranks(rank_rule rule, int size, std::vector<float> weights, double share)
-    : rule_(rule), size_(size), weights_(std::move(weights)), share_(share) {}
+    : rule_(rule),
+      size_(size),
+      weights_(std::move(weights)),
+      share_(share),
+      extremes_(size, rule == rank_rule::HIGHEST) {}
 
 void line_ranks::count_window(const uint8_t* enters, int length) {
   found_.resize(bundle_offset(length));
@@ -154,19 +139,15 @@ void line_ranks::count_window(const uint8_t* enters, int length) {
 
 void line_ranks::filter(const line_bundle<uint16_t>& lines, const uint8_t* enters) {
   const int length = lines.length;
-  const bool extreme = rule_ == rank_rule::LOWEST || rule_ == rank_rule::HIGHEST;
-  const int padding = extreme ? size_ : 0;
   const uint16_t outside = rule_ == rank_rule::HIGHEST ? 0 : 65535;
   const size_t count = bundle_offset(length);
-  padded_.resize(bundle_offset(length + 2 * padding));
-  std::fill_n(padded_.begin(), bundle_offset(padding), outside);
-  std::fill_n(padded_.end() - static_cast<ptrdiff_t>(bundle_offset(padding)), bundle_offset(padding),
-              outside);
   values_.resize(count);
-  uint16_t* const inside = &padded_[bundle_offset(padding)];
+  const bool extreme = rule_ == rank_rule::LOWEST || rule_ == rank_rule::HIGHEST;
+  if (!extreme) entering_.resize(count);
+  uint16_t* const entering = extreme ? values_.data() : entering_.data();
   for (int n = 0; n < length; ++n) {
     const uint16_t* const from = lines.in(n);
-    uint16_t* const to = inside + bundle_offset(n);
+    uint16_t* const to = entering + bundle_offset(n);
     std::copy_n(from, bundled_lines, to);
     if (!enters) continue;
     const uint8_t* const taken = enters + bundle_offset(n);
@@ -175,14 +156,13 @@ void line_ranks::filter(const line_bundle<uint16_t>& lines, const uint8_t* enter
 
   if (enters || !extreme) count_window(enters, length);
   if (extreme) {
-    HWY_DYNAMIC_DISPATCH(zemtal_ranks::extremes)
-    (padded_.data(), length, size_, rule_ == rank_rule::HIGHEST, values_.data());
+    extremes_.filter_across(entering, bundled_lines, length, bundled_lines);
   } else if (rule_ == rank_rule::MIDDLE) {
-    HWY_DYNAMIC_DISPATCH(zemtal_ranks::medians)(inside, found_.data(), length, size_, values_.data());
+    HWY_DYNAMIC_DISPATCH(zemtal_ranks::medians)(entering, found_.data(), length, size_, values_.data());
   } else {
     constexpr float nobody = 1e6;
     reals_.resize(count);
-    for (size_t i = 0; i < count; ++i) reals_[i] = enters && !enters[i] ? nobody : inside[i];
+    for (size_t i = 0; i < count; ++i) reals_[i] = enters && !enters[i] ? nobody : entering[i];
     HWY_DYNAMIC_DISPATCH(zemtal_ranks::shares)
     (reals_.data(), length, size_, weights_.data(), static_cast<float>(share_), values_.data());
   }

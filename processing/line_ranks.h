@@ -7,6 +7,7 @@
 
 #include "core/export.h"
 #include "processing/voxel_lines.h"
+#include "processing/window_extremes.h"
 
 enum class rank_rule {
   LOWEST,
@@ -26,6 +27,10 @@ class ZT_API_CLASS line_ranks {
   void filter(const line_bundle<uint16_t>& lines, const uint8_t* enters);
   const uint16_t* values(int n) const { return &values_[bundle_offset(n)]; }
   const uint16_t* found(int n) const { return &found_[bundle_offset(n)]; }
+  // What does the same to lines of which all values enter; null when only this does.
+  const window_extremes* extremes() const {
+    return rule_ == rank_rule::LOWEST || rule_ == rank_rule::HIGHEST ? &extremes_ : nullptr;
+  }
 
  private:
   void count_window(const uint8_t* enters, int length);
@@ -34,6 +39,7 @@ class ZT_API_CLASS line_ranks {
   const int size_;
   const std::vector<float> weights_;
   const double share_;
-  std::vector<uint16_t> padded_, values_, found_;
+  window_extremes extremes_;
+  std::vector<uint16_t> entering_, values_, found_;
   std::vector<float> reals_;
 };

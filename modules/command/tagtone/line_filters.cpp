@@ -61,6 +61,14 @@ class rank_kernel {
   std::vector<uint8_t> enters_;
 };
 
+int64_t filter_whole(const char* title, const std::vector<voxel_block>& blocks, int axis,
+                     const window_extremes& window) {
+  int64_t count = 0;
+  for (const voxel_block& block : blocks)
+    if (!operation_aborted()) count += filter_extremes(title, block.grey, axis, window);
+  return count;
+}
+
 // Reads [fromset] [toset], filters and answers.
 int filter_ranks(voxel_call* call, const char* title, int axis, const line_ranks& ranks) {
   const uint32_t from = call->class_set_or_all("fromset"), to = call->class_set_or_all("toset");
@@ -68,7 +76,10 @@ int filter_ranks(voxel_call* call, const char* title, int axis, const line_ranks
   if (call->answered()) return 0;
   const std::vector<voxel_block> blocks = call->blocks();
   if (blocks.empty()) return call->voxels_changed(0);
-  return call->voxels_done(count_bundles(title, rank_kernel(ranks, class_choice(from, to)),
+  const class_choice choice(from, to);
+  if (ranks.extremes() && choice.all_enter && choice.all_change)
+    return call->voxels_done(filter_whole(title, blocks, axis, *ranks.extremes()));
+  return call->voxels_done(count_bundles(title, rank_kernel(ranks, choice),
                                          block_lines<uint16_t>(blocks, &voxel_block::grey, axis),
                                          block_lines<const uint8_t>(blocks, &voxel_block::classes, axis)));
 }
