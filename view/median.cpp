@@ -158,7 +158,7 @@ uint8_t brightness(const rpix& pixel) {
 // How many pixels a voxel covers decides.
 filter_size size_for(int32_t depth, double scale) {
   const double footprint = depth * scale * (3.0 / 256);
-  if (!(footprint > -1 && footprint < 2)) return FILTER_NONE;
+  if (depth < 0 || !(footprint < 2)) return FILTER_NONE;  // rays hit nothing before the eye
   return footprint < 1 ? FILTER_5 : FILTER_3;
 }
 

@@ -37,7 +37,7 @@ void plain_median(const test_view& where, std::vector<rpix>& pixels, std::vector
         meet(small, x + 1, 1, 1);
       }
       const double footprint = pixels[y * width + x].depth * scale * 0.01171875;
-      if (footprint >= 2 || footprint <= -1) continue;
+      if (footprint >= 2 || footprint < 0) continue;
       const bool near = footprint < 1;
       int bin = -1;
       for (int sum = 0; sum < (near ? 13 : 5);) sum += (near ? large : small)[++bin];

@@ -24,6 +24,9 @@
 #include "modules/renderer_common/pace.h"
 #include "modules/renderer_common/scene.h"
 
+// Of charts, videos and the like: the median of a view takes nothing here for the noise of rays.
+constexpr int32_t drawn_depth = -1;
+
 class frame {
  public:
   frame(view* where, renderer* instance, int quality);

@@ -27,7 +27,7 @@ class picture_plane {
         const double column = at.x * scale, row = at.y * scale;
         if (column <= -1 || row <= -1 || column >= width || row >= height) continue;
         if (const ggi_color* const color = color_at(static_cast<int>(column), static_cast<int>(row))) {
-          pixels[x] = {color->r, color->g, color->b, 0xffff, 0};
+          pixels[x] = {color->r, color->g, color->b, 0xffff, drawn_depth};
         }
       }
     });

@@ -132,13 +132,14 @@ class chart {
   }
 
   void draw(const view* where) const {
-    std::fill_n(over_.pixels.data, over_.pixels.size(),
-                rpix{plot_.background.r, plot_.background.g, plot_.background.b, plot_.background.a, 0});
+    std::fill_n(
+        over_.pixels.data, over_.pixels.size(),
+        rpix{plot_.background.r, plot_.background.g, plot_.background.b, plot_.background.a, drawn_depth});
     const int middle = over_.pixels.width / 2;
     write_centred(plot_.title, middle, glyphs_.height / 2, plot_.title_text);
     write_centred(plot_.labels[AXIS_X], middle, over_.pixels.height - 3 * glyphs_.height / 2,
                   plot_.label_text);
-    render_3drect(over_, {left_, top_, 0}, right_ - left_, bottom_ - top_, pen_of(plot_.axes));
+    render_3drect(over_, {left_, top_, drawn_depth}, right_ - left_, bottom_ - top_, pen_of(plot_.axes));
     draw_ticks();
     each_mesh(where, [this](const MirelMesh& mesh) { draw_lines(mesh); });
   }
@@ -155,11 +156,10 @@ class chart {
     return static_cast<int>(bottom_ - (bottom_ - top_) * ((y - y_.min) / (y_.max - y_.min)));
   }
   void line(int x0, int y0, int x1, int y1, const ggi_color& color) const {
-    render_3dline(over_, {x0, y0, 0}, {x1, y1, 0}, pen_of(color));
+    render_3dline(over_, {x0, y0, drawn_depth}, {x1, y1, drawn_depth}, pen_of(color));
   }
   void write(const char* text, int x, int y, const ggi_color& color) const {
-    constexpr int in_front = -1;
-    font_draw_rasterbuf(&glyphs_, &glyphs_, over_, x, y, in_front, text, &color, &color);
+    font_draw_rasterbuf(&glyphs_, &glyphs_, over_, x, y, drawn_depth, text, &color, &color);
   }
   void write_centred(const char* text, int x, int y, const ggi_color& color) const {
     write(text, x - static_cast<int>(strlen(text)) * glyphs_.width / 2, y, color);

@@ -1,9 +1,12 @@
+#include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "core/paths.h"
 #include "gui/font.h"
 #include "modules/renderer_common/plain_rays_testing.h"
 #include "objects/mesh.h"
+#include "view/render.h"
 
 namespace {
 
@@ -109,4 +112,13 @@ TEST_CASE_FIXTURE(chart_world, "PLOT_COLOR") {
   const picture<rpix> pixels = draw();
   CHECK(color(pixels(0, 0)) == 'b');
   CHECK(color(pixels(200 - 8 + 1, 5)) == 'r');
+}
+
+TEST_CASE_FIXTURE(chart_world, "the median, which takes noise out of bodies, leaves charts alone") {
+  add_curve("Main", {{0, 0, 0}, {0.5, 95, 0}, {1, 0, 0}});
+  const picture<rpix> pixels = draw();
+  const std::vector<rpix> before(pixels.data, pixels.data + pixels.size());
+  postprocess_median(where, instance, extrafield_get_byname(&instance->fields, "RB right"),
+                     extrafield_get_byname(&instance->fields, "RV right"));
+  CHECK(std::ranges::equal(before, std::span(pixels.data, pixels.size())));
 }
