@@ -1,13 +1,13 @@
 // Depths that tell how steep or how curved it is somewhere, or that are classes.
 #include <algorithm>
 #include <cfloat>
-#include <climits>
 #include <cmath>
 
 #include "language/results.h"
 #include "modules/command/tagreach/tagreach.h"
 #include "processing/deformation.h"
 #include "processing/grey_slope.h"
+#include "processing/normal_spread.h"
 #include "volume/placement.h"
 
 int mod_command_tagsort_markdg_grad(cmdentry* row, cmd_context* context, char* args) {
@@ -25,26 +25,6 @@ int mod_command_tagsort_markdg_grad(cmdentry* row, cmd_context* context, char* a
   });
 }
 
-// How far the normals around a voxel that belong to a mask deviate from its own: 0 to 180.
-static int normal_spread(const voxel_row& row, int x, const voxel_mask& surface, int reach) {
-  const voxels<uint16_t>& codes = row.block->grey;
-  const int32_t* const own = polartab[row.grey[x]];
-  const int first = std::max(x - reach, 0), last = std::min(x + reach, surface.width - 1);
-  int least = INT_MAX;  // of the products: the widest angle
-  for (int z = std::max(row.z - reach, 0); z <= std::min(row.z + reach, surface.depth - 1); ++z) {
-    for (int y = std::max(row.y - reach, 0); y <= std::min(row.y + reach, surface.height - 1); ++y) {
-      const uint16_t* const line = codes.row(y, z).data();
-      for (int i = first / 64; i <= last / 64; ++i) {
-        for (uint64_t left = surface.row(y, z)[i] & row_word(i, first, last); left; left &= left - 1) {
-          const int32_t* const other = polartab[line[i * 64 + std::countr_zero(left)]];
-          least = std::min(least, own[0] * other[0] + own[1] * other[1] + own[2] * other[2]);
-        }
-      }
-    }
-  }
-  return std::max((4096 - least / 4096) * 180 / 8192, 0);
-}
-
 int mod_command_tagreach_markdg_curve(cmdentry* row, cmd_context* context, char* args) {
   voxel_call call(row, context, args, "(set delta)");
   call.reads("Norm");
@@ -54,16 +34,7 @@ int mod_command_tagreach_markdg_curve(cmdentry* row, cmd_context* context, char*
   const int reach = call.int_in(1, 10, "min=1..10");
   int64_t count = 0;
   for (const voxel_block& block : call.blocks()) {
-    const voxel_mask surface(block.classes, from);
-    count += each_slice("MarkDG_Curve", {block}, int64_t{0}, [&](const slice_rows& slice, int64_t& mine) {
-      for (const voxel_row& at : slice) {
-        if (abort_wanted()) return;
-        surface.each_in_row(at.y, at.z, [&](int x) {
-          at.depth[x] = static_cast<uint8_t>(normal_spread(at, x, surface, reach));
-          ++mine;
-        });
-      }
-    });
+    count += measure_normal_spread(voxel_mask(block.classes, from), block.grey, reach, block.depth);
   }
   return call.voxels_done(count);
 }
