@@ -117,6 +117,12 @@ def main():
         check(brightness(show("Greyplane", "type"), 0.5, 0.5) > 30, "no slice")
         check(value(line, "$root.view.Main.camgeometry") == "4", "the camera of a body")
 
+        # Videos lie on the volume's x-y plane and hang upright; slices are seen from the feet again afterwards.
+        for kind, right, down in (("ffmpeg", "x+", "y+"), ("Greyplane", "x-", "y-")):
+            line.command(f"! generic/view/type {kind}")
+            axes = [value(line, f"$root.func.mirel.getLocalAxis($root.view.Main.cam.{way})") for way in ("right", "down")]
+            check(axes == [right, down], f"{kind}: {axes}")
+
         # Opacity by grey values: what is darker than everything hides nothing, the whole range all.
         line.command(f"LOAD {folder}/ct.nii")
         show("3d")
