@@ -121,6 +121,7 @@ void mask_fill::spread_slice(int z, const region& around, ways way, merged_rows*
 // they find.
 template <class Body>
 mask_fill::region mask_fill::in_slices(const region& all, const Body& body) const {
+  if (all.z_max < 0) return {};
   const int64_t slices = all.z_max - all.z_min + 1;
   const int64_t words = slices * (all.y_max - all.y_min + 1) * (all.word_max - all.word_min + 1);
   constexpr int64_t worth_workers = 1 << 14;

@@ -104,6 +104,8 @@ TEST_CASE("fills spread by layers, and can be undone or kept") {
       fill.keep();
       CHECK(!fill.start(seed));
       CHECK(fill.taken().count() == 0);
+      fill.mark(block, class_change(uint8_t{3}));  // it has nothing
+      CHECK(before == plain.classes);
     });
   }
 }
