@@ -9,8 +9,8 @@
 
 #include "core/descriptor.h"
 #include "core/tokenise.h"
+#include "modules/command/surgery/nearby_patches.h"
 #include "modules/command/surgery/surgery.h"
-#include "processing/framed_mask.h"
 #include "processing/voxel_fill.h"
 
 namespace {
@@ -30,16 +30,14 @@ void append(std::string* text, const voxel_position& at) {
   append(text, at.z);
 }
 
-// Writes what list(z, &text) makes of each slice, in order. The workers share a few slices at a time.
+// Writes what list(i, &text) makes of each part, in order. The workers share a few parts at a time.
 template <class List>
-void list_slices(const char* title, int slices, int descriptor, const List& list) {
-  constexpr int at_once = 32;
-  const waitbar progress(title, slices);
+void list_parts(int parts, int at_once, int descriptor, const List& list) {
   std::vector<std::string> texts(at_once);
-  for (int first = 0; first < slices && !operation_aborted(); first += at_once) {
-    const int count = std::min(at_once, slices - first);
+  for (int first = 0; first < parts && !operation_aborted(); first += at_once) {
+    const int count = std::min(at_once, parts - first);
     parallel_bands(count, 1, [&](int64_t from, int64_t to, int worker) {
-      for (int64_t i = from; i < to && !operation_aborted(); ++i) {
+      for (int64_t i = from; i < to && !abort_wanted(); ++i) {
         texts[i].clear();
         list(first + static_cast<int>(i), &texts[i]);
         waitbarUpdate(worker, 1, 0);
@@ -48,11 +46,6 @@ void list_slices(const char* title, int slices, int descriptor, const List& list
     if (operation_aborted() || descriptor < 0) continue;
     for (int i = 0; i < count; ++i) write_descriptor(descriptor, texts[i]);
   }
-}
-
-// The patch that a voxel belongs to.
-uint32_t patch_of(const voxel_block& block, const voxel_position& at) {
-  return uint32_t{block.depth(at.x, at.y, at.z)} << 16 | block.grey(at.x, at.y, at.z);
 }
 
 void append_patch(std::string* text, const voxel_position& at, uint32_t patch) {
@@ -64,115 +57,37 @@ void append_patch(std::string* text, const voxel_position& at, uint32_t patch) {
   *text += ')';
 }
 
-// Which patches lie near each voxel of a set: those that touch it, then also those that touch its neighbours,
-// and so on.
-class nearby_patches {
- public:
-  using patches = std::vector<uint32_t>;  // sorted
-
-  nearby_patches(const voxel_block& block, const voxel_mask& members, const voxel_mask& patched)
-      : block_(block), members_(members), near_(members), others_(patched), first_of_row_{0} {
-    for (int z = 0; z < members.depth; ++z) {
-      for (int y = 0; y < members.height; ++y) {
-        first_of_row_.push_back(first_of_row_.back() + count_marked(members.row(y, z), members.words));
+// Lists the patches near each member in these rows, or in parts of them when they are too many at once.
+void list_near(nearby_patches* near, const row_range& rows, size_t fewest, int descriptor) {
+  if (operation_aborted()) return;
+  if (!near->look_around(rows)) {
+    row_range first = rows, second = rows;
+    if (rows.end_slice - rows.first_slice > 1) {
+      first.end_slice = second.first_slice = (rows.first_slice + rows.end_slice) / 2;
+    } else {
+      first.end_row = second.first_row = (rows.first_row + rows.end_row) / 2;
+    }
+    list_near(near, first, fewest, descriptor);
+    return list_near(near, second, fewest, descriptor);
+  }
+  list_parts(rows.count(), 128, descriptor, [&](int i, std::string* text) {
+    const int y = rows.first_row + i % rows.rows(), z = rows.first_slice + i / rows.rows();
+    near->each_part(y, z, [&](int begin, int end, const std::vector<uint32_t>& labels) {
+      if (labels.size() < fewest) return;
+      std::string listed = ":";
+      for (const uint32_t label : labels) {
+        listed += ' ';
+        append(&listed, label);
       }
-    }
-    found_.resize(first_of_row_.back());
-    next_.resize(found_.size());
-    each_member([this](const voxel_position& at, size_t number) {
-      each_marked(others_, at,
-                  [&](const voxel_position& to) { found_[number].push_back(patch_of(block_, to)); });
-      tidy(&found_[number]);
-    });
-  }
-
-  // Each voxel learns what its neighbours know.
-  void spread() {
-    each_member([this](const voxel_position& at, size_t number) {
-      patches& mine = next_[number];
-      mine = found_[number];
-      each_marked(near_, at, [&](const voxel_position& to) {
-        const patches& theirs = found_[number_of(to)];
-        if (theirs.empty() || std::ranges::includes(mine, theirs)) return;
-        mine.insert(mine.end(), theirs.begin(), theirs.end());
-        tidy(&mine);
-      });
-    });
-    found_.swap(next_);
-    ++steps_;
-  }
-
-  // The voxel itself is none of what lies near it, though its neighbours know it.
-  patches at(const voxel_position& at) const {
-    patches found = found_[number_of(at)];
-    if (steps_ == 0 || !others_.has(at)) return found;
-    const auto own = std::ranges::lower_bound(found, patch_of(block_, at));
-    if (own != found.end() && *own == patch_of(block_, at) && !has_others_of_its_patch(at)) found.erase(own);
-    return found;
-  }
-
- private:
-  static void tidy(patches* some) {
-    std::ranges::sort(*some);
-    some->erase(std::unique(some->begin(), some->end()), some->end());
-  }
-
-  template <class Body>
-  static void each_marked(const framed_mask& mask, const voxel_position& at, const Body& body) {
-    for (uint32_t left = mask.neighbours(at); left; left &= left - 1) {
-      const voxel_position& step = all_neighbours[std::countr_zero(left)];
-      body({at.x + step.x, at.y + step.y, at.z + step.z});
-    }
-  }
-
-  size_t number_of(const voxel_position& at) const {
-    const uint64_t* const row = members_.row(at.y, at.z);
-    const size_t word = at.x / 64;
-    return first_of_row_[static_cast<size_t>(at.z) * members_.height + at.y] + count_marked(row, word) +
-           std::popcount(row[word] & ((uint64_t{1} << at.x % 64) - 1));
-  }
-
-  template <class Body>
-  void each_member(const Body& body) const {
-    parallel_bands(members_.depth, 1, [&](int64_t first, int64_t last, int) {
-      for (int z = static_cast<int>(first); z < last && !abort_wanted(); ++z) {
-        size_t number = first_of_row_[static_cast<size_t>(z) * members_.height];
-        for (int y = 0; y < members_.height; ++y) {
-          members_.each_in_row(y, z, [&](int x) { body({x, y, z}, number++); });
-        }
+      listed += '\n';
+      for (int x = begin; x < end; ++x) {
+        if (!near->is_member(x, y, z)) continue;
+        append(text, {x, y, z});
+        *text += listed;
       }
     });
-  }
-
-  // As far as was searched.
-  bool has_others_of_its_patch(const voxel_position& start) const {
-    const uint32_t patch = patch_of(block_, start);
-    std::vector<voxel_position> reached = {start};
-    size_t from = 0;
-    for (int step = 0; step <= steps_; ++step) {
-      const size_t end = reached.size();
-      for (; from < end; ++from) {
-        bool found = false;
-        each_marked(others_, reached[from], [&](const voxel_position& to) {
-          found |= !(to == start) && patch_of(block_, to) == patch;
-        });
-        if (found) return true;
-        const voxel_position at = reached[from];
-        each_marked(near_, at, [&](const voxel_position& to) {
-          if (std::ranges::find(reached, to) == reached.end()) reached.push_back(to);
-        });
-      }
-    }
-    return false;
-  }
-
-  const voxel_block& block_;
-  const voxel_mask& members_;
-  const framed_mask near_, others_;
-  std::vector<size_t> first_of_row_;
-  std::vector<patches> found_, next_;  // by the voxel's number among the members
-  int steps_ = 0;
-};
+  });
+}
 
 }  // namespace
 
@@ -234,16 +149,21 @@ int mod_command_surgery_find_dg_neighbours(cmdentry* row, cmd_context* context, 
   if (blocks.empty()) return 0;
   const voxel_block& block = blocks.front();
   const voxel_mask members(block.classes, set);
-  list_slices("Find DG Neighbours", block.slices, descriptor, [&](int z, std::string* text) {
+  const waitbar progress("Find DG Neighbours", block.slices);
+  list_parts(block.slices, 32, descriptor, [&](int z, std::string* text) {
     const auto list_neighbours = [&](const voxel_position& at) {
       const uint32_t patch = patch_of(block, at);
+      std::string start;
       for (int nz = std::max(z - 1, 0); nz <= std::min(z + 1, block.slices - 1); ++nz) {
         for (int y = std::max(at.y - 1, 0); y <= std::min(at.y + 1, block.height - 1); ++y) {
           for (int x = std::max(at.x - 1, 0); x <= std::min(at.x + 1, block.width - 1); ++x) {
             const uint32_t other = patch_of(block, {x, y, nz});
             if (other == patch || !members.has(x, y, nz)) continue;
-            append_patch(text, at, patch);
-            *text += " - ";
+            if (start.empty()) {
+              append_patch(&start, at, patch);
+              start += " - ";
+            }
+            *text += start;
             append_patch(text, {x, y, nz}, other);
             *text += '\n';
           }
@@ -276,23 +196,11 @@ int mod_command_surgery_find_dg_adjpatches(cmdentry* row, cmd_context* context, 
   if (blocks.empty()) return 0;
   const voxel_block& block = blocks.front();
   const voxel_mask members(block.classes, from), patched(block.classes, patchset);
-  nearby_patches near(block, members, patched);
-  for (int step = 1; step < steps && !operation_aborted(); ++step) near.spread();
-  if (operation_aborted()) return call.stopped();
-  list_slices("Find DG AdjPatches", block.slices, descriptor, [&](int z, std::string* text) {
-    for (int y = 0; y < block.height && !abort_wanted(); ++y) {
-      members.each_in_row(y, z, [&](int x) {
-        const nearby_patches::patches found = near.at({x, y, z});
-        if (found.size() < static_cast<size_t>(fewest)) return;
-        append(text, {x, y, z});
-        *text += ':';
-        for (const uint32_t patch : found) {
-          *text += ' ';
-          append(text, patch);
-        }
-        *text += '\n';
-      });
-    }
-  });
+  nearby_patches near(block, members, patched, steps);
+  const waitbar progress("Find DG AdjPatches", int64_t{block.slices} * block.height);
+  const int at_once = 8 + steps;  // what lies around them is looked at again for the next ones
+  for (int z = 0; z < block.slices && !operation_aborted(); z += at_once) {
+    list_near(&near, {z, std::min(z + at_once, block.slices), 0, block.height}, fewest, descriptor);
+  }
   return call.done();
 }

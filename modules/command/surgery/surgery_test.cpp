@@ -127,10 +127,10 @@ TEST_CASE("touching voxels of different patches are listed") {
 TEST_CASE("patches near each voxel are listed") {
   const world all;
   for (const int patched : {1, 2}) {  // the voxels may be patches themselves
-    for (const int steps : {1, 2, 4}) {
+    for (const int steps : {1, 2, 4, 20}) {
       CAPTURE(patched);
       CAPTURE(steps);
-      random_volume volume(9, 8, 6, 1, 8, static_cast<unsigned>(steps));
+      random_volume volume(140, 35, 12, 1, 8, static_cast<unsigned>(steps));
       plain_block& block = volume.blocks[0];
       for (uint16_t& grey : block.grey) grey %= 30;
       for (uint8_t& depth : block.distance) depth %= 2;

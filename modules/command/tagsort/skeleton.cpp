@@ -32,11 +32,20 @@ class thinning {
         left_(members.depth),
         leaving_(members.depth) {}
 
-  void run(const voxel_mask& borders) {
-    each_list(borders.depth > 1, [&](int z, row_order* order) {
+  // Marks who has gone.
+  void run(const voxel_mask& members, const voxel_mask& borders, voxel_mask* gone) {
+    each_list(true, [&](int z, row_order* order) {
       for (int y = 0; y < height_; ++y) {
         if (!begin_rows(y, y, z, order)) return;
-        borders.each_in_row(y, z, [&](int x) { ask(object_.place({x, y, z}), &leaving_[z]); });
+        borders.each_in_row(y, z, [&](int x) { ask(object_.place({x, y, z})); });
+      }
+    });
+    // These left in the order of their places, and may be most voxels: no need for a list.
+    object_.mark_missing(members, gone);
+    each_list(true, [&](int z, row_order* order) {
+      for (int y = 0; y < height_; ++y) {
+        if (!begin_rows(std::max(y - 1, 0), std::min(y + 1, height_ - 1), z, order)) return;
+        gone->each_in_row(y, z, [&](int x) { ask_around(object_.place({x, y, z}), &leaving_[z]); });
       }
     });
     for (size_t count; (count = take_turns()) > 0 && !operation_aborted();) {
@@ -44,9 +53,8 @@ class thinning {
       constexpr size_t worth_workers = 5000;
       each_list(count >= worth_workers, [this](int z, row_order* order) { ask_around_left(z, order); });
     }
+    object_.mark_missing(members, gone);
   }
-
-  void mark_gone(const voxel_mask& members, voxel_mask* gone) const { object_.mark_missing(members, gone); }
 
  private:
   using places = std::vector<size_t>;
@@ -101,26 +109,27 @@ class thinning {
         ask_around(left[j], &leaving_[list]);
       }
     }
+    left_[list] = {};
   }
 
   void ask_around(size_t place, places* leaving) {
-    uint32_t later = ~0U;
     for (uint32_t next = waiting_.neighbours(place); next;) {
       const int neighbour = std::countr_zero(next);
-      later = ~1U << neighbour;
-      // Who leaves lets others wait.
-      if (ask(object_.next_to(place, neighbour), leaving)) next = waiting_.neighbours(place);
-      next &= later;
+      const size_t at = object_.next_to(place, neighbour);
+      if (ask(at)) {
+        leaving->push_back(at);
+        next = waiting_.neighbours(place);  // who leaves lets others wait
+      }
+      next &= ~1U << neighbour;
     }
   }
 
   // Only who waits is asked: nothing has changed around the others, or they are gone.
-  bool ask(size_t place, places* leaving) {
+  bool ask(size_t place) {
     waiting_.clear(place);
     if (!simple_.may_leave(object_.neighbours(place)) || fixed_.has(place)) return false;
     object_.clear(place);
     waiting_.add_around(place, object_);
-    leaving->push_back(place);
     return true;
   }
 
@@ -128,10 +137,7 @@ class thinning {
   size_t take_turns() {
     size_t count = 0;
     left_.swap(leaving_);
-    for (size_t i = 0; i < left_.size(); ++i) {
-      count += left_[i].size();
-      leaving_[i].clear();
-    }
+    for (const places& list : left_) count += list.size();
     return count;
   }
 
@@ -157,10 +163,8 @@ int mod_command_tagsort_markcc_toposkel(cmdentry* row, cmd_context* context, cha
     voxel_mask borders(members.width, members.height, members.depth);
     mark_class_borders(block.classes, &borders);
     borders.keep(members);
-    voxel_mask fixed(block.classes, SET_PROTECTED);
-    thinning object(members, borders, fixed, simple);
-    object.run(borders);
-    object.mark_gone(members, gone);
+    thinning object(members, borders, {block.classes, SET_PROTECTED}, simple);
+    object.run(members, borders, gone);
   };
   if (!simple.complete()) return call.stopped();
   const int64_t count = call.change_found({classes.from, classes.to}, find);
