@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <limits>
 #include <list>
 #include <utility>
@@ -156,26 +157,65 @@ uint8_t lower_to(const uint8_t* row, size_t width, uint8_t* __restrict least) {
   return most;
 }
 
+// A bit for each 0 among four neighbours of a row, for all blocks that the row goes through.
+void mark_zeros(const uint8_t* row, size_t width, int shift, uint64_t* __restrict zeros) {
+  constexpr size_t edge = depth_leaps::block_edge;
+  constexpr uint32_t low_bits = 0x7f7f7f7f;
+  const auto four = [](uint32_t bytes) -> uint64_t {
+    const uint32_t some = (((bytes & low_bits) + low_bits) | bytes) >> 7, none = ~some & 0x01010101;
+    return (none | none >> 7 | none >> 14 | none >> 21) & 15;
+  };
+  const size_t whole = width / edge;
+  for (size_t block = 0; block < whole; ++block) {
+    uint32_t bytes;
+    std::memcpy(&bytes, row + block * edge, edge);
+    zeros[block] |= four(bytes) << shift;
+  }
+  for (size_t x = whole * edge; x < width; ++x) {
+    zeros[whole] |= uint64_t{row[x] == 0} << (shift + x % edge);
+  }
+}
+
 depth_leaps find_leaps(const depth_key& of) {
-  const block_size bricks = of.size.in_bricks();
-  leap_table result = {bricks, std::vector<uint8_t>(bricks.count())};
+  constexpr int edge = depth_leaps::block_edge, bits = depth_leaps::block_bits;
+  constexpr size_t behind = 4;  // what is read of the last ones goes beyond them
+  const auto blocks = [](int voxels) { return (voxels + edge - 1) >> bits; };
+  const auto& [width, height, depth] = of.size;
+  depth_leaps result;
+  result.size = {blocks(width), blocks(height), blocks(depth)};
+  result.least.resize(result.size.count() + behind);
+  result.zeros.resize(result.size.count() + 1);
   std::atomic<bool> sound = true, any = false;
-  each_brick_row(bricks, [&](int y, int z, size_t brick) {
-    if (!sound) return;
-    std::vector<uint8_t> least(of.size.width, 255), around(of.size.width + 2);
-    each_voxel_row(of.depth.data, of.size, y, z, 0, [&](const uint8_t* row, int voxel_y, int voxel_z) {
-      const uint8_t most = lower_to(row, of.size.width, least.data());
-      if (most > 0) any = true;
-      // Marks that are not distances yet pass over nothing.
-      if (most > 1 && !is_sound(row, of.size, voxel_y, voxel_z, &around)) sound = false;
-    });
-    for (size_t x = 0; x < least.size(); x += brick_edge) {
-      result.values[brick + (x >> brick_bits)] =
-          *std::min_element(least.begin() + x, least.begin() + std::min(x + brick_edge, least.size()));
+  parallel_bands(int64_t{result.size.height} * result.size.depth, 8, [&](int64_t first, int64_t end, int) {
+    std::vector<uint8_t> least(width), around(width + 2);
+    for (int64_t i = first; i < end && sound; ++i) {
+      const int first_y = static_cast<int>(i % result.size.height) * edge;
+      const int first_z = static_cast<int>(i / result.size.height) * edge;
+      const size_t block = i * result.size.width;
+      std::ranges::fill(least, 255);
+      for (int z = first_z; z < std::min(first_z + edge, depth); ++z) {
+        for (int y = first_y; y < std::min(first_y + edge, height); ++y) {
+          const uint8_t* const row = of.depth.data + (static_cast<size_t>(z) * height + y) * width;
+          const uint8_t most = lower_to(row, width, least.data());
+          if (most > 0) any = true;
+          // Marks that are not distances yet pass over nothing.
+          if (most > 1 && !is_sound(row, of.size, y, z, &around)) sound = false;
+          mark_zeros(row, width, (y % edge + z % edge * edge) * edge, &result.zeros[block]);
+        }
+      }
+      for (int x = 0; x < width; x += edge) {
+        result.least[block + x / edge] =
+            *std::min_element(least.begin() + x, least.begin() + std::min(x + edge, width));
+      }
     }
   });
-  if (!any || !sound) result.values.clear();
-  return {any, std::move(result)};
+  result.any = any;
+  const bool within_reach = result.zeros.size() < INT32_MAX / sizeof(uint64_t);
+  if (!any || !sound || !within_reach) {
+    result.least.clear();
+    result.zeros.clear();
+  }
+  return result;
 }
 
 }  // namespace

@@ -79,10 +79,17 @@ leap_table leaps_around(const brick_ranges& ranges, Shows&& shows) {
   return result;
 }
 
-// By a "Depth" field.
+// A "Depth" field in a form that stays in the caches while many rays leap.
 struct depth_leaps {
+  static constexpr int block_bits = 2, block_edge = 1 << block_bits;
+
   bool any = false;  // a field of zeros says nothing
-  // Empty when a distance passes over a 0: rays then have to go by each voxel's own.
-  leap_table steps;
+  // Of blocks of 4 x 4 x 4 voxels. Empty when a distance passes over a 0, and when offsets in bytes would not
+  // fit 32 bits: rays then have to go by each voxel's own.
+  block_size size = {};
+  std::vector<uint8_t> least;   // the smallest distance
+  std::vector<uint64_t> zeros;  // a bit for each voxel that says 0, along x first
+
+  explicit operator bool() const { return !least.empty(); }
 };
 const depth_leaps& leaps_by_depth(const stamped_block<uint8_t>& depth, const block_size& size);

@@ -2,6 +2,100 @@
 
 #include <cmath>
 
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "modules/renderer_common/camera.cpp"
+#include <hwy/foreach_target.h>
+#include <hwy/highway.h>
+
+#ifndef ZEMTAL_RENDERER_CAMERA_SHARED
+#define ZEMTAL_RENDERER_CAMERA_SHARED
+namespace rays_side_by_side {
+
+constexpr int lanes = tile_edge;
+
+// Along each axis.
+struct ray_lanes {
+  alignas(64) double origin[3][lanes], direction[3][lanes];  // in voxels; then of length 1
+  alignas(64) int32_t position[3][lanes], step[3][lanes];
+};
+
+}  // namespace rays_side_by_side
+#endif
+
+HWY_BEFORE_NAMESPACE();
+namespace rays_side_by_side::HWY_NAMESPACE {
+namespace hn = hwy::HWY_NAMESPACE;
+
+const hn::CappedTag<double, 8> tag;
+const hn::Rebind<int32_t, decltype(tag)> int_tag;
+using numbers = hn::Vec<decltype(tag)>;
+using choice = hn::Mask<decltype(tag)>;
+
+// Moves rays that come from outside just behind the faces of the box that they look at.
+static HWY_INLINE void enter(const scene& what, numbers* at, const numbers* direction) {
+  constexpr double behind = 0.01;
+  const numbers none = hn::Zero(tag);
+  for (int axis = 0; axis < 3; ++axis) {
+    const numbers first = hn::Set(tag, what.min[axis]), end = hn::Set(tag, what.max[axis]);
+    const numbers place = at[axis], speed = direction[axis];
+    const choice rises = hn::And(hn::Lt(place, first), hn::Gt(speed, none));
+    const choice enters = hn::Or(rises, hn::And(hn::Ge(place, end), hn::Lt(speed, none)));
+    if (hn::AllFalse(tag, enters)) continue;
+    const numbers way = hn::Div(hn::Sub(hn::IfThenElse(rises, first, end), place), speed);
+    const numbers distance = hn::IfThenElseZero(enters, hn::Add(way, hn::Set(tag, behind)));
+    for (int i = 0; i < 3; ++i) at[i] = hn::Add(at[i], hn::Mul(distance, direction[i]));
+  }
+}
+
+static HWY_INLINE void store_fixed(numbers value, int32_t* to) {
+  const numbers parts = hn::Round(hn::Mul(value, hn::Set(tag, 65536)));
+  hn::Store(hn::DemoteTo(int_tag, parts), int_tag, to);
+}
+
+// Returns a bit for each ray that has a place and a direction.
+static uint32_t start(const scene& what, ray_lanes& rays) {
+  const double front = what.instance->frontcut;
+  uint32_t result = 0;
+  for (int i = 0; i < lanes; i += static_cast<int>(hn::Lanes(tag))) {
+    numbers at[3], direction[3];
+    for (int axis = 0; axis < 3; ++axis) {
+      at[axis] = hn::Load(tag, rays.origin[axis] + i);
+      direction[axis] = hn::Load(tag, rays.direction[axis] + i);
+      if (front > 0.1) at[axis] = hn::Add(at[axis], hn::Mul(hn::Set(tag, front), direction[axis]));
+    }
+    enter(what, at, direction);
+    const auto square = [](const numbers* v) HWY_ATTR {
+      return hn::Add(hn::Add(hn::Mul(v[0], v[0]), hn::Mul(v[1], v[1])), hn::Mul(v[2], v[2]));
+    };
+    const numbers size = hn::Sqrt(square(direction));
+    const choice has_size = hn::Gt(size, hn::Zero(tag));
+    choice fits = hn::Eq(size, size);
+    for (int axis = 0; axis < 3; ++axis) {
+      fits = hn::And(fits, hn::Lt(hn::Abs(at[axis]), hn::Set(tag, 32767)));
+      direction[axis] =
+          hn::IfThenElse(has_size, hn::Div(direction[axis], size), hn::Set(tag, axis == 0 ? 1 : 0));
+      hn::Store(direction[axis], tag, rays.direction[axis] + i);
+      store_fixed(at[axis], rays.position[axis] + i);
+      store_fixed(direction[axis], rays.step[axis] + i);
+    }
+    // A direction too long or too short to have a unit vector would never arrive anywhere.
+    const numbers unit = square(direction);
+    fits = hn::And(fits, hn::And(hn::Gt(unit, hn::Set(tag, 0.5)), hn::Lt(unit, hn::Set(tag, 2))));
+    uint8_t bits[8] = {};  // as many as are written at least
+    hn::StoreMaskBits(tag, fits, bits);
+    result |= static_cast<uint32_t>(bits[0]) << i;
+  }
+  return result;
+}
+
+}  // namespace rays_side_by_side::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace rays_side_by_side {
+HWY_EXPORT(start);
+}
+
 enum camera_geometry : int { CENTRAL, SPHERIC, PARALLEL, CYLINDRIC };  // the others draw like the first
 
 static constexpr double degree = 0.017453292519943295;
@@ -44,10 +138,11 @@ camera::camera(const scene& what, const eye& from) : scene_(what), geometry_(wha
   middle_x_ = middle_column_ + from.shift;
 }
 
-camera::row camera::at(int number) const {
+camera::row camera::at(int number, bool is_odd) const {
   row result;
   result.from_ = this;
   result.number_ = number;
+  result.is_odd_ = is_odd;
   const double up = (number - middle_row_) * pixel_y_;
   if (geometry_ == SPHERIC || geometry_ == CYLINDRIC) {
     result.first_ = std::cos(up * degree) * turned_direction + std::sin(up * degree) * down;
@@ -57,75 +152,45 @@ camera::row camera::at(int number) const {
   return result;
 }
 
-// Moves a ray that comes from outside just behind the faces of the box that it looks at.
-static void enter(const scene& what, vector3* at, const vector3& direction) {
-  double vector3::*const axes[] = {&vector3::x, &vector3::y, &vector3::z};
-  for (int i = 0; i < 3; ++i) {
-    constexpr double behind = 0.01;
-    const double place = at->*axes[i], speed = direction.*axes[i];
-    if (place < what.min[i] && speed > 0) *at = *at + ((what.min[i] - place) / speed + behind) * direction;
-    const double now = at->*axes[i];
-    if (now >= what.max[i] && speed < 0) *at = *at + ((what.max[i] - now) / speed + behind) * direction;
-  }
-}
-
-bool camera::row::start(int column, ray* result) const {
+int camera::row::start(int first, int step, int columns, ray* rays) const {
   const camera& c = *from_;
-  const scene& what = c.scene_;
-  vector3 direction = first_;
-  result->origin = c.position;
-  if (c.geometry_ == SPHERIC) {
-    const double a = (column - c.middle_column_) * c.pixel_x_ * degree;
-    direction = std::cos(a) * first_ + std::sin(a) * c.turned_right_;
-  } else if (c.geometry_ == PARALLEL) {
-    result->origin = c.position + first_ + (column + 1 - c.middle_x_) * c.column_step_;
-    direction = c.turned_direction;
-  } else {
-    direction = first_ + (column - c.middle_x_) * c.column_step_;
+  const bool spheric = c.geometry_ == SPHERIC, parallel = c.geometry_ == PARALLEL;
+  rays_side_by_side::ray_lanes lanes = {};
+  double ahead[tile_edge], aside[tile_edge];
+  for (int i = 0; i < columns; ++i) {
+    const int column = first + i * step;
+    const double angle = (column - c.middle_column_) * c.pixel_x_ * degree;
+    ahead[i] = spheric ? std::cos(angle) : 1;
+    aside[i] = spheric ? std::sin(angle) : column + (parallel ? 1 : 0) - c.middle_x_;
   }
-  vector3 at = result->origin;
-  if (what.instance->frontcut > 0.1) at = at + what.instance->frontcut * direction;
-  enter(what, &at, direction);
-  const auto representable = [](double place) { return std::abs(place) < 32767; };
-  if (!representable(at.x) || !representable(at.y) || !representable(at.z)) return false;
-  result->position = to_fixed(at);
-  if (!what.holds(result->position)) return false;
-  result->direction = normalized(direction);
-  // A direction too long or too short to have a unit vector would never arrive anywhere.
-  const vector3& unit = result->direction;
-  const double length = unit.x * unit.x + unit.y * unit.y + unit.z * unit.z;
-  if (!(length > 0.5 && length < 2)) return false;
-  result->step = to_fixed(unit);
-  result->leapt = false;
-  result->column = column;
-  result->row = number_;
-  return true;
-}
-
-void leap_together(const scene& what, std::span<ray> rays, const leap_rule& rule) {
-  // That table does not know which depths are no distances.
-  const leap_table* const coarse = rule.farthest == 255 ? what.by_depth : nullptr;
-  ray* moving[rays_together];
-  size_t count = 0;
-  for (ray& each : rays) {
-    moving[count] = &each;
-    count += what.holds(each.position);
-  }
-  while (count > 0) {
-    size_t left = 0;
-    for (size_t i = 0; i < count; ++i) {
-      ray* const each = moving[i];
-      int distance = coarse ? coarse->at(each->position) : 0;
-      if (distance <= rule.short_of) distance = what.distances[what.element(each->position)];
-      const int steps = distance - rule.short_of;
-      if (steps <= 0 || distance > rule.farthest) continue;
-      each->position = moved(each->position, each->step, steps);
-      each->leapt = true;
-      moving[left] = each;
-      left += what.holds(each->position);
+  const vector3& right = spheric ? c.turned_right_ : c.column_step_;
+  for (int axis = 0; axis < 3; ++axis) {
+    constexpr double vector3::*axes[] = {&vector3::x, &vector3::y, &vector3::z};
+    const auto along = [&](const vector3& v) { return v.*axes[axis]; };
+    const double eye = along(c.position), middle = along(first_), across = along(right);
+    for (int i = 0; i < columns; ++i) {
+      lanes.origin[axis][i] = parallel ? eye + middle + aside[i] * across : eye;
+      lanes.direction[axis][i] = parallel ? along(c.turned_direction) : ahead[i] * middle + aside[i] * across;
     }
-    count = left;
   }
+  const uint32_t good = HWY_DYNAMIC_DISPATCH(rays_side_by_side::start)(c.scene_, lanes);
+  int count = 0;
+  for (int i = 0; i < columns; ++i) {
+    const auto at = [i](const auto& values) { return std::array{values[0][i], values[1][i], values[2][i]}; };
+    const auto [x, y, z] = at(lanes.position);
+    if (!(good >> i & 1) || !c.scene_.holds({x, y, z})) continue;
+    const auto [step_x, step_y, step_z] = at(lanes.step);
+    const auto [origin_x, origin_y, origin_z] = at(lanes.origin);
+    const auto [direction_x, direction_y, direction_z] = at(lanes.direction);
+    rays[count++] = {{origin_x, origin_y, origin_z},
+                     {direction_x, direction_y, direction_z},
+                     {x, y, z},
+                     {step_x, step_y, step_z},
+                     number_ * c.scene_.where->width + first + i * step,
+                     i % 2 + 2 * is_odd_,
+                     false};
+  }
+  return count;
 }
 
 // Products of positions with steps up to `largest` fit 64 bits, whatever the volume's scale.
@@ -159,3 +224,4 @@ int32_t depth_limit(double length) {
   const double limit = std::trunc(length * 256);
   return limit < INT_MAX ? static_cast<int32_t>(std::max<double>(limit, INT_MIN)) : INT_MAX;
 }
+#endif

@@ -19,19 +19,21 @@ struct ray {
   vector3 origin;     // all in voxels
   vector3 direction;  // of length 1
   rvox position, step;
-  int column, row;
+  int pixel;   // of the picture
   int phase;   // 0 to 3, different from those beside, above and below it
   bool leapt;  // the position is not where it came in
 };
-constexpr int rays_together = 16;
+// Neighbours are drawn together.
+constexpr int tile_edge = 8, rays_of_tile = tile_edge * tile_edge;
 
-// Lets rays leap over empty space, each to the first voxel that says 0 in "Depth" or out of the box. They
-// take turns, so that none waits for its memory alone.
-struct leap_rule {
-  int farthest = 255;  // what lies above says nothing about distances
-  int short_of = 0;    // steps that each leap leaves
-};
-void leap_together(const scene& what, std::span<ray> rays, const leap_rule& rule);
+// For loops that take so many rays at once.
+constexpr int rays_together = 16;
+template <class Trace>
+void some_at_once(std::span<const ray> rays, Trace&& trace) {
+  for (size_t i = 0; i < rays.size(); i += rays_together) {
+    trace(rays.subspan(i, std::min<size_t>(rays.size() - i, rays_together)));
+  }
+}
 
 // A length of 0 gives the x axis.
 inline vector3 normalized(const vector3& v) {
@@ -53,16 +55,18 @@ class camera {
   // The rays of a row of pixels.
   class row {
    public:
-    // The ray through a column, from where it enters the volume's box. False when it misses it.
-    bool start(int column, ray* result) const;
+    // The rays through up to `tile_edge` columns, every `step`th from the first one, each from where it
+    // enters the volume's box. Returns how many there are: those that miss the box are left out.
+    int start(int first, int step, int columns, ray* rays) const;
 
    private:
     friend camera;
     const camera* from_;
     int number_;
+    bool is_odd_;
     vector3 first_;  // direction to the middle column, and in parallel projection the place
   };
-  row at(int number) const;
+  row at(int number, bool is_odd) const;  // of those that are drawn
 
   // Of the view, turned into voxels.
   vector3 direction, right, down;

@@ -122,7 +122,7 @@ void frame::outline() const {
 void frame::find_leaps() {
   if (!scene_.distances) return;
   const depth_leaps& leaps = leaps_by_depth({scene_.distances, depth_version_}, size());
-  if (leaps.steps) scene_.by_depth = &leaps.steps;
+  if (leaps) scene_.by_depth = &leaps;
   looks_for_empty_parts_ = !leaps.any;
 }
 
@@ -138,7 +138,12 @@ eye frame::eye_at(int side) const {
 
 void frame::draw_flat(const row_tracer& trace) {
   frame_pace pace(where_, quality_, shows_progress_);
-  draw_rows(1, &pace, trace);
+  draw_bands(1, &pace, [&](const row_band& band) {
+    for (int y = band.first; y < band.end; y += band.down) {
+      const size_t row = static_cast<size_t>(y) * where_->width;
+      trace(y, band.across, band.pixels + row, band.hits + row);
+    }
+  });
   if (where_->stereo_mode == 0) return;
   const auto copy = [this](const char* from, const char* to) {
     const extrafield* const source = extrafield_get_byname(&instance_->fields, from);
@@ -161,7 +166,7 @@ static void fill_row(T* row, int width, const T& value) {
   }
 }
 
-void frame::draw_rows(int side, frame_pace* pace, const row_tracer& trace) {
+void frame::draw_bands(int side, frame_pace* pace, const band_tracer& trace) {
   const picture<rpix> pixels(instance_->fields, side > 0 ? "RB right" : "RB left");
   const picture<rvox> hits(instance_->fields, side > 0 ? "RV right" : "RV left");
   const int width = where_->width, height = where_->height;
@@ -173,29 +178,34 @@ void frame::draw_rows(int side, frame_pace* pace, const row_tracer& trace) {
     if (where_->fastrender_y) step_y *= where_->fastrender_y;
   }
   // Where the workers' parts begin does not show: each begins with a row that is traced.
-  constexpr int rows_together = 8;
-  const int band = (rows_together + step_y - 1) / step_y * step_y;
-  parallel_bands(height, band, [&](int64_t first, int64_t end, int worker) {
-    for (int y = static_cast<int>(first); y < end;) {
-      const bool hurries = pace->hurries() && step_x < frame_pace::coarse_step;
-      const int across = hurries ? frame_pace::coarse_step : step_x;
-      const int down = std::min(hurries ? frame_pace::coarse_step : step_y, static_cast<int>(end) - y);
+  const int rows_together = (tile_edge + step_y - 1) / step_y * step_y;
+  parallel_bands(height, rows_together, [&](int64_t first, int64_t end, int worker) {
+    const bool hurries = pace->hurries() && step_x < frame_pace::coarse_step;
+    const row_band band = {
+        static_cast<int>(first),
+        static_cast<int>(end),
+        std::min(hurries ? frame_pace::coarse_step : step_y, static_cast<int>(end - first)),
+        hurries ? frame_pace::coarse_step : step_x,
+        pixels.data,
+        hits.data};
+    for (int y = band.first; y < band.end; y += band.down) {
+      fill_row(pixels.row(y), width, rpix_nopix);
+      fill_row(hits.row(y), width, rvox_novox);
+    }
+    trace(band);
+    for (int y = band.first; y < band.end; y += band.down) {
       rpix* const row = pixels.row(y);
       rvox* const hit_row = hits.row(y);
-      fill_row(row, width, rpix_nopix);
-      fill_row(hit_row, width, rvox_novox);
-      trace(y, across, row, hit_row);
-      for (int x = 0; across > 1 && x < width; ++x) {
-        row[x] = row[x - x % across];
-        hit_row[x] = hit_row[x - x % across];
+      for (int x = 0; band.across > 1 && x < width; ++x) {
+        row[x] = row[x - x % band.across];
+        hit_row[x] = hit_row[x - x % band.across];
       }
-      for (int copy = 1; copy < down; ++copy) {
-        std::copy_n(row, width, pixels.row(y + copy));
-        std::copy_n(hit_row, width, hits.row(y + copy));
+      for (int copy = y + 1; copy < std::min(y + band.down, band.end); ++copy) {
+        std::copy_n(row, width, pixels.row(copy));
+        std::copy_n(hit_row, width, hits.row(copy));
       }
-      pace->done(worker, down);
-      y += down;
     }
+    pace->done(worker, band.end - band.first);
   });
   std::ranges::fill(instance_->tiles, ~0U);
   if (pace->hurries()) instance_->changed |= RENDERER_OWES_FULL;

@@ -1,11 +1,11 @@
 // Draws a frame of a renderer instance: finds what it shows, then runs a kernel over all pixels.
 //
-// A kernel is made once for each eye and draws some rays at a time:
+// A kernel is made once for each eye and draws the rays of a small tile at a time:
 //
 //   struct my_kernel {
 //     my_kernel(const scene& what, const camera& from);
 //     void study(const brick_ranges& parts);  // may find out what rays need not look at
-//     void trace(std::span<ray> rays, rpix* pixels, rvox* hits) const;  // of a row that shows nothing yet
+//     void trace(std::span<ray> rays, rpix* pixels, rvox* hits) const;  // those of the rays show nothing yet
 //   };
 //   void render(view* where, renderer* instance, int quality) {
 //     frame next(where, instance, quality);
@@ -58,16 +58,21 @@ class frame {
       const camera rays(scene_, eye_at(side));
       Kernel kernel(scene_, rays);
       if (looks_for_empty_parts_ && scene_.norm) kernel.study(ranges());
-      draw_rows(side, &pace, [&](int number, int step, rpix* pixels, rvox* hits) {
-        const camera::row row = rays.at(number);
-        ray together[rays_together];
-        for (int x = 0; x < scene_.where->width;) {
-          int count = 0;
-          for (; count < rays_together && x < scene_.where->width; x += step) {
-            together[count].phase = (x / step & 1) + 2 * (number / step & 1);
-            if (row.start(x, &together[count])) ++count;
+      draw_bands(side, &pace, [&](const row_band& band) {
+        camera::row rows[tile_edge];
+        int row_count = 0;
+        for (int y = band.first; y < band.end; y += band.down) {
+          rows[row_count++] = rays.at(y, y / band.down % 2 != 0);
+        }
+        const int pixels_across = (scene_.where->width - 1) / band.across + 1;
+        ray tile[rays_of_tile];
+        for (int i = 0; i < pixels_across; i += tile_edge) {
+          const int columns = std::min(pixels_across - i, tile_edge);
+          size_t count = 0;
+          for (int row = 0; row < row_count; ++row) {
+            count += rows[row].start(i * band.across, band.across, columns, tile + count);
           }
-          kernel.trace({together, static_cast<size_t>(count)}, pixels, hits);
+          kernel.trace({tile, count}, band.pixels, band.hits);
         }
       });
     }
@@ -80,8 +85,15 @@ class frame {
   block_size size() const { return {scene_.size[0], scene_.size[1], scene_.size[2]}; }
   const brick_ranges& ranges() const;
   eye eye_at(int side) const;
+  // Some rows that show nothing yet. Every `down`th is drawn, and of it every `across`th pixel.
+  struct row_band {
+    int first, end, down, across;
+    rpix* pixels;  // of the whole picture
+    rvox* hits;
+  };
+  using band_tracer = std::function<void(const row_band&)>;
   // 1: of the right eye, -1: of the left one.
-  void draw_rows(int side, frame_pace* pace, const row_tracer& trace);
+  void draw_bands(int side, frame_pace* pace, const band_tracer& trace);
 
   view* const where_;
   renderer* const instance_;

@@ -382,9 +382,9 @@ void lit_clouds::trace(std::span<const ray> rays, rpix* pixels, rvox* hits) cons
     if (integrated ? together.last[i] < 0 : together.best[i] == 0) continue;
     const rvox hit = {together.hit_x[i], together.hit_y[i], together.hit_z[i]};
     const auto channel = [](int32_t value) { return static_cast<uint16_t>(value); };
-    pixels[rays[i].column] = {channel(together.r[i]), channel(together.g[i]), channel(together.b[i]),
-                              shown_alpha(together.left[i]), shared_.depth_of(hit)};
-    if (!integrated) hits[rays[i].column] = hit;
+    pixels[rays[i].pixel] = {channel(together.r[i]), channel(together.g[i]), channel(together.b[i]),
+                             shown_alpha(together.left[i]), shared_.depth_of(hit)};
+    if (!integrated) hits[rays[i].pixel] = hit;
   }
 }
 #endif

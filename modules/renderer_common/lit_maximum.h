@@ -39,14 +39,14 @@ class most_opaque_search {
   void trace(std::span<const ray> rays, rpix* pixels, rvox* hits) const {
     rvox place = rvox_novox;  // neighbours often see the same thing
     for (const ray& each : rays) {
-      rpix* const pixel = &pixels[each.column];
+      rpix* const pixel = &pixels[each.pixel];
       place = search_.find(
           shared_.what, each, place, [this](const rvox& at) { return look(at).strength; },
           [](const rvox&, int count, sample_opacity) { return (1U << count) - 1; });
       if (place != rvox_novox) {
         const auto [color, opacity, strength] = look(place);
         *pixel = {color.r, color.g, color.b, shown_alpha(all_light - static_cast<int>(opacity / 2)), 0};
-        hits[each.column] = place;
+        hits[each.pixel] = place;
       }
       pixel->depth = last_depth(each);
     }

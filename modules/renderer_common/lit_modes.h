@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "modules/renderer_common/leaps.h"
+
 constexpr int32_t reached = -2;  // of a ray's hit: it met the volume, but shows nothing yet
 
 // Neighbouring rays start a part of a step apart.
@@ -490,15 +492,15 @@ void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) co
     rays[count] = each;
     if (shared_.instance.flags & RENDERER_DITHERDEPTH) rays[count].position = dithered(each);
     if (!what.holds(rays[count].position)) continue;
-    if (what.distances) hits[each.column].x = reached;
+    if (what.distances) hits[each.pixel].x = reached;
     ++count;
   }
   rays = rays.first(count);
   if (what.distances) leap_together(what, rays, {.farthest = Voxels::farthest_leap});
   if (most_opaque_) return most_opaque_->trace(rays, pixels, hits);
-  if (clouds_) return clouds_->trace(rays, pixels, hits);
+  if (clouds_) return some_at_once(rays, [&](auto some) { clouds_->trace(some, pixels, hits); });
   if (shared_.mode > LIT_RGB) return;
   const auto trace_one = modes[shared_.mode];
   for (const ray& each : rays)
-    trace_one(shared_, voxels_, empty_, each, &pixels[each.column], &hits[each.column]);
+    trace_one(shared_, voxels_, empty_, each, &pixels[each.pixel], &hits[each.pixel]);
 }

@@ -76,7 +76,7 @@ struct scene {
   lamina_loccut cuts[16];
   const uint16_t* columns;                 // of the colour table, for each grey value
   std::array<uint16_t, 256> byte_columns;  // the same for values that have no unit: densities, distances
-  const leap_table* by_depth;              // as "Depth" says
+  const depth_leaps* by_depth;             // as "Depth" says
   const uint8_t* overlay;                  // rows of the colour table for marked grey values, else 0xff
 
   // Of the voxel that holds a position.

@@ -117,8 +117,8 @@ void brightest_search::trace(std::span<const ray> rays, rpix* pixels, rvox* hits
         });
     if (place == rvox_novox) continue;
     const clut_color& color = color_at(place);
-    pixels[each.column] = {color.r, color.g, color.b, color.a, shared_.depth_of(place)};
-    hits[each.column] = place;
+    pixels[each.pixel] = {color.r, color.g, color.b, color.a, shared_.depth_of(place)};
+    hits[each.pixel] = place;
   }
 }
 #endif

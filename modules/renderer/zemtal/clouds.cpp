@@ -161,9 +161,9 @@ void cloud_tracer::trace(std::span<const ray> rays, rpix* pixels, rvox* hits) co
     const int32_t light = together.light[i];
     const auto channel = [](int32_t value) { return static_cast<uint16_t>(value); };
     const uint16_t alpha = channel(light > 256 ? 65536 - 2 * light : together.a[i]);
-    pixels[rays[i].column] = {channel(together.r[i]), channel(together.g[i]), channel(together.b[i]), alpha,
-                              together.depth[i]};
-    hits[rays[i].column] = {together.hit_x[i], together.hit_y[i], together.hit_z[i]};
+    pixels[rays[i].pixel] = {channel(together.r[i]), channel(together.g[i]), channel(together.b[i]), alpha,
+                             together.depth[i]};
+    hits[rays[i].pixel] = {together.hit_x[i], together.hit_y[i], together.hit_z[i]};
   }
 }
 #endif

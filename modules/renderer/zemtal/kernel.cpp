@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "modules/renderer_common/leaps.h"
 #include "volume/placement.h"
 
 namespace {
@@ -456,7 +457,7 @@ template <int Mode>
 
 void raycast_kernel::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const {
   if (brightest_) return brightest_->trace(rays, pixels, hits);
-  if (clouds_) return clouds_->trace(rays, pixels, hits);
+  if (clouds_) return some_at_once(rays, [&](auto some) { clouds_->trace(some, pixels, hits); });
   static constexpr decltype(&trace_ray<CAST_XYZ>) modes[] = {
       trace_ray<CAST_XYZ>, trace_ray<CAST_XYT>,  trace_ray<CAST_XYZT2>, trace_ray<CAST_SMN>,
       trace_ray<CAST_ZSH>, trace_ray<CAST_KES>,  trace_ray<CAST_KE>,    trace_ray<CAST_GRY>,
@@ -469,10 +470,14 @@ void raycast_kernel::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const 
   size_t count = 0;
   for (const ray& each : rays) {
     const bool leaps = what.distances && what.distances[what.element(each.position)] > 0;
-    if (leaps && shared_.show_slice(each.position, &pixels[each.column], &hits[each.column])) continue;
-    rays[count++] = each;
+    if (leaps && shared_.show_slice(each.position, &pixels[each.pixel], &hits[each.pixel])) continue;
+    if (&rays[count] != &each) rays[count] = each;
+    ++count;
   }
   rays = rays.first(count);
   if (what.distances) leap_together(what, rays, {.short_of = shared_.instance.finestep ? 1 : 0});
-  for (const ray& each : rays) trace_one(shared_, empty_, each, &pixels[each.column], &hits[each.column]);
+  for (const ray& each : rays) {
+    if (!what.holds(each.position)) continue;
+    trace_one(shared_, empty_, each, &pixels[each.pixel], &hits[each.pixel]);
+  }
 }
