@@ -6,6 +6,7 @@
 #include <cstring>
 #include <memory>
 #include <new>
+#include <span>
 
 #include "core/big_memory.h"
 #include "core/global_state.h"
@@ -76,70 +77,110 @@ control_point operator*(double factor, const control_point& p) {
   return {factor * p.weighted, factor * p.weight};
 }
 
-using bases = std::array<const basis*, 3>;
+// An object at fixed second and third parameters: a curve along the first one, with its own control points.
+struct curve {
+  int first;
+  std::vector<control_point> points;
+  std::vector<control_point> slopes[2];  // their derivatives by the fixed parameters
 
-// The sum of all control points times the products that factor(u, v, w) makes of places in the three bases.
-template <class Factor>
-control_point sum_of(const nurb& object, const bases& at, Factor&& factor) {
-  control_point sum = {{0, 0, 0}, 0};
-  for (size_t k = 0; k < at[2]->values.size(); ++k) {
-    for (size_t j = 0; j < at[1]->values.size(); ++j) {
-      for (size_t i = 0; i < at[0]->values.size(); ++i) {
-        const double part = factor(i, j, k);
-        if (part == 0) continue;
-        const int index = object.index(at[0]->first + static_cast<int>(i), at[1]->first + static_cast<int>(j),
-                                       at[2]->first + static_cast<int>(k));
-        sum = sum + part * object.cp[object.cpref[index]];
+  // `count` control points from the first one on. Slopes cost as much again each.
+  curve(const nurb& object, int from, int count, const basis& v, const basis& w, bool with_slopes)
+      : first(from) {
+    const auto mix = [&](const std::vector<double>& by_v, const std::vector<double>& by_w) {
+      std::vector<control_point> mixed(count, control_point{{0, 0, 0}, 0});
+      for (size_t k = 0; k < by_w.size(); ++k) {
+        for (size_t j = 0; j < by_v.size(); ++j) {
+          const double part = by_v[j] * by_w[k];
+          if (part == 0) continue;
+          const int row = object.index(from, v.first + static_cast<int>(j), w.first + static_cast<int>(k));
+          for (int i = 0; i < count; ++i) mixed[i] = mixed[i] + part * object.cp[object.cpref[row + i]];
+        }
       }
+      return mixed;
+    };
+    points = mix(v.values, w.values);
+    if (!with_slopes) return;
+    slopes[0] = mix(v.slopes, w.values);
+    slopes[1] = mix(v.values, w.slopes);
+  }
+
+  control_point sum(const std::vector<control_point>& of, int begin, const std::vector<double>& parts) const {
+    control_point result = {{0, 0, 0}, 0};
+    for (size_t i = 0; i < parts.size(); ++i) {
+      if (parts[i] != 0) result = result + parts[i] * of[begin + static_cast<int>(i) - first];
     }
+    return result;
   }
-  return sum;
-}
+};
 
-control_point point_of(const nurb& object, const bases& at) {
-  return sum_of(object, at, [&](size_t i, size_t j, size_t k) {
-    return at[0]->values[i] * at[1]->values[j] * at[2]->values[k];
-  });
-}
-
-nurb_frame frame_of(const nurb& object, const bases& at) {
-  const control_point point = point_of(object, at);
-  nurb_frame result = {point.place(), {}};
-  for (int d = 0; d < 3; ++d) {
-    const control_point slope = sum_of(object, at, [&](size_t i, size_t j, size_t k) {
-      const size_t place[] = {i, j, k};
-      double part = 1;
-      for (int e = 0; e < 3; ++e) part *= (e == d ? at[e]->slopes : at[e]->values)[place[e]];
-      return part;
-    });
-    // The rule for quotients.
-    result.along[d] = point.weight != 0 ? 1 / point.weight * (slope.weighted - slope.weight * result.point)
-                                        : slope.weighted;
+struct point_at {
+  using value = control_point;
+  static constexpr bool with_slopes = false;
+  static control_point evaluate(const curve& line, const basis& u) {
+    return line.sum(line.points, u.first, u.values);
   }
-  return result;
+};
+
+struct place_at : point_at {
+  using value = vector3;
+  static vector3 evaluate(const curve& line, const basis& u) { return point_at::evaluate(line, u).place(); }
+};
+
+struct frame_at {
+  using value = nurb_frame;
+  static constexpr bool with_slopes = true;
+  static nurb_frame evaluate(const curve& line, const basis& u) {
+    const control_point point = line.sum(line.points, u.first, u.values);
+    const control_point slopes[] = {line.sum(line.points, u.first, u.slopes),
+                                    line.sum(line.slopes[0], u.first, u.values),
+                                    line.sum(line.slopes[1], u.first, u.values)};
+    nurb_frame result = {point.place(), {}};
+    for (int d = 0; d < 3; ++d) {
+      // The rule for quotients.
+      result.along[d] = point.weight != 0
+                            ? 1 / point.weight * (slopes[d].weighted - slopes[d].weight * result.point)
+                            : slopes[d].weighted;
+    }
+    return result;
+  }
+};
+
+// The one at v and w, as far as some bases along it reach.
+curve curve_for(const nurb& object, std::span<const basis> along, const basis& v, const basis& w,
+                bool with_slopes) {
+  int first = object.cpnum[0], end = 0;
+  for (const basis& u : along) {
+    first = std::min(first, std::max(u.first, 0));
+    end = std::max(end, std::min(u.first + static_cast<int>(u.values.size()), object.cpnum[0]));
+  }
+  return {object, first, std::max(end - first, 0), v, w, with_slopes};
 }
 
-// What evaluate(object, bases) yields at one place.
-template <class Evaluate>
-auto evaluate_at(const nurb& object, const parameters& at, const Evaluate& evaluate) {
-  const basis here[] = {basis_at(object, 0, at[0]), basis_at(object, 1, at[1]), basis_at(object, 2, at[2])};
-  return evaluate(object, bases{&here[0], &here[1], &here[2]});
+template <class What>
+typename What::value evaluate_at(const nurb& object, const parameters& at) {
+  const basis u = basis_at(object, 0, at[0]);
+  return What::evaluate(
+      curve_for(object, {&u, 1}, basis_at(object, 1, at[1]), basis_at(object, 2, at[2]), What::with_slopes),
+      u);
 }
 
-// And on a grid, whose bases are needed once for each dimension.
-template <class Value, class Evaluate>
-std::vector<Value> evaluate_grid(const nurb& object, const parameter_grid& at, const Evaluate& evaluate) {
+// On a grid each basis is needed once for its dimension, and each curve once for its row.
+template <class What>
+std::vector<typename What::value> evaluate_grid(const nurb& object, const parameter_grid& at) {
   std::vector<basis> along[3];
   for (int d = 0; d < 3; ++d) {
     for (const double t : at[d]) along[d].push_back(basis_at(object, d, t));
   }
-  const size_t row = at[0].size(), rows = at[1].size(), count = row * rows * at[2].size();
-  if (!big_fits(count * sizeof(Value))) throw std::bad_alloc();
-  std::vector<Value> values(count);
-  parallel_bands(static_cast<int64_t>(count), 256, [&](int64_t first, int64_t last, int) {
+  const size_t length = at[0].size(), rows = at[1].size(), count = length * rows * at[2].size();
+  if (!big_fits(count * sizeof(typename What::value))) throw std::bad_alloc();
+  std::vector<typename What::value> values(count);
+  if (count == 0) return values;
+  const auto band = static_cast<int64_t>(256 / length + 1);
+  parallel_bands(static_cast<int64_t>(count / length), band, [&](int64_t first, int64_t last, int) {
     for (size_t n = first; n < static_cast<size_t>(last); ++n) {
-      values[n] =
-          evaluate(object, bases{&along[0][n % row], &along[1][n / row % rows], &along[2][n / row / rows]});
+      const curve line =
+          curve_for(object, along[0], along[1][n % rows], along[2][n / rows], What::with_slopes);
+      for (size_t i = 0; i < length; ++i) values[n * length + i] = What::evaluate(line, along[0][i]);
     }
   });
   return values;
@@ -232,7 +273,7 @@ void nurb_setknotvec_normal(nurb* object, int dimension) {
 void nurb_setknotvec_periodic(nurb* object, int dimension) { make_even_knots(object, dimension); }
 
 control_point nurb_get_point_w(const nurb& object, const parameters& at) {
-  return evaluate_at(object, at, point_of);
+  return evaluate_at<point_at>(object, at);
 }
 
 vector3 nurb_get_point(const nurb& object, const parameters& at) {
@@ -240,16 +281,15 @@ vector3 nurb_get_point(const nurb& object, const parameters& at) {
 }
 
 nurb_frame nurb_get_point_derivatives(const nurb& object, const parameters& at) {
-  return evaluate_at(object, at, frame_of);
+  return evaluate_at<frame_at>(object, at);
 }
 
 std::vector<vector3> nurb_get_points(const nurb& object, const parameter_grid& at) {
-  return evaluate_grid<vector3>(
-      object, at, [](const nurb& from, const bases& here) { return point_of(from, here).place(); });
+  return evaluate_grid<place_at>(object, at);
 }
 
 std::vector<nurb_frame> nurb_get_frames(const nurb& object, const parameter_grid& at) {
-  return evaluate_grid<nurb_frame>(object, at, frame_of);
+  return evaluate_grid<frame_at>(object, at);
 }
 
 int nurb_get_handle_point(const nurb& object, int index, vector3* result) {

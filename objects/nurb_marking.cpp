@@ -1,5 +1,6 @@
 #include "objects/nurb_marking.h"
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <vector>
@@ -12,43 +13,58 @@ namespace {
 
 using grid_index = std::array<int, 3>;
 
-// What evaluate(object, parameters) yields at each sample.
+// Samples of an object, for some layers of the last dimension and the one behind them.
 template <class Sample>
 class sample_grid {
  public:
-  sample_grid(const nurb& object, std::vector<Sample> (*evaluate)(const nurb&, const parameter_grid&)) {
-    const parameter_grid at = {nurb_samples(object, 0), nurb_samples(object, 1), nurb_samples(object, 2)};
-    for (int i = 0; i < 3; ++i) size_[i] = static_cast<int>(at[i].size());
-    samples_ = evaluate(object, at);
-  }
-
   int size(int dimension) const { return size_[dimension]; }
   const Sample& operator[](const grid_index& at) const {
-    return samples_[(static_cast<size_t>(at[2]) * size_[1] + at[1]) * size_[0] + at[0]];
+    return samples_[(static_cast<size_t>(at[2] - first_layer_) * size_[1] + at[1]) * size_[0] + at[0]];
   }
   bool is_outer(int dimension, int at) const { return at == 0 || at == size_[dimension] - 1; }
 
+  // Calls body(index) for those of a number of places along each dimension that lie in the layers, on the
+  // workers.
+  template <class Body>
+  void each_cell(const grid_index& counts, const Body& body) const {
+    const int layers = std::min(counts[2], end_layer_) - first_layer_;
+    if (counts[0] <= 0 || counts[1] <= 0 || layers <= 0) return;
+    parallel_bands(int64_t{counts[0]} * counts[1] * layers, 16, [&](int64_t first, int64_t last, int) {
+      if (abort_wanted()) return;
+      for (int64_t n = first; n < last; ++n) {
+        body(grid_index{static_cast<int>(n % counts[0]), static_cast<int>(n / counts[0] % counts[1]),
+                        first_layer_ + static_cast<int>(n / counts[0] / counts[1])});
+      }
+    });
+  }
+
+  // Calls body(grid) for all layers, a few at a time: many samples need more memory than the volume. What
+  // evaluate(object, parameters) yields are the samples.
+  template <class Evaluate, class Body>
+  static void each(const nurb& object, const Evaluate& evaluate, const Body& body) {
+    parameter_grid at = {nurb_samples(object, 0), nurb_samples(object, 1), nurb_samples(object, 2)};
+    const std::vector<double> layers = at[2];
+    sample_grid grid;
+    for (int i = 0; i < 3; ++i) grid.size_[i] = static_cast<int>(at[i].size());
+    constexpr size_t at_once = 1 << 18;
+    const int step = static_cast<int>(at_once / std::max<size_t>(at[0].size() * at[1].size(), 1)) + 1;
+    for (int first = 0; first < grid.size_[2] && !operation_aborted(); first += step) {
+      grid.first_layer_ = first;
+      grid.end_layer_ = std::min(first + step, grid.size_[2]);
+      at[2] = {layers.begin() + first, layers.begin() + std::min(grid.end_layer_ + 1, grid.size_[2])};
+      grid.samples_ = evaluate(object, at);
+      body(grid);
+    }
+  }
+
  private:
-  int size_[3];
+  int size_[3], first_layer_ = 0, end_layer_ = 0;
   std::vector<Sample> samples_;
 };
 
 grid_index moved(grid_index at, int dimension, int by) {
   at[dimension] += by;
   return at;
-}
-
-// Calls body(index) for a number of places along each dimension, on the workers.
-template <class Body>
-void for_each_cell(const grid_index& counts, const Body& body) {
-  if (counts[0] <= 0 || counts[1] <= 0 || counts[2] <= 0) return;
-  parallel_bands(int64_t{counts[0]} * counts[1] * counts[2], 16, [&](int64_t first, int64_t last, int) {
-    if (abort_wanted()) return;
-    for (int64_t n = first; n < last; ++n) {
-      body(grid_index{static_cast<int>(n % counts[0]), static_cast<int>(n / counts[0] % counts[1]),
-                      static_cast<int>(n / counts[0] / counts[1])});
-    }
-  });
 }
 
 std::optional<voxel_position> voxel_at(const vector3& point, const voxel_mask& space) {
@@ -62,53 +78,59 @@ std::optional<voxel_position> voxel_at(const vector3& point, const voxel_mask& s
 }  // namespace
 
 void nurb_mark_lines(const nurb& object, const affine_map& to_voxel, uint32_t lines, voxel_mask* marked) {
-  const sample_grid<vector3> points(object, nurb_get_points);
-  for (int along = 0; along < 3; ++along) {
-    grid_index counts = {points.size(0), points.size(1), points.size(2)};
-    --counts[along];
-    for_each_cell(counts, [&](const grid_index& at) {
-      int outer = 0;  // on how many sides of the object does the line lie?
-      for (int i = 0; i < 3; ++i) outer += i != along && points.is_outer(i, at[i]);
-      if (!(lines & (outer == 2 ? NURB_EDGE_LINES : outer ? NURB_FACE_LINES : NURB_INNER_LINES))) return;
-      const auto from = voxel_at(to_voxel(points[at]), *marked);
-      const auto to = voxel_at(to_voxel(points[moved(at, along, 1)]), *marked);
-      if (from && to) voxel_mark_3d_line_iv(*from, *to, marked);
-    });
-  }
+  using grid = sample_grid<vector3>;
+  grid::each(object, nurb_get_points, [&](const grid& points) {
+    for (int along = 0; along < 3; ++along) {
+      grid_index counts = {points.size(0), points.size(1), points.size(2)};
+      --counts[along];
+      points.each_cell(counts, [&](const grid_index& at) {
+        int outer = 0;  // on how many sides of the object does the line lie?
+        for (int i = 0; i < 3; ++i) outer += i != along && points.is_outer(i, at[i]);
+        if (!(lines & (outer == 2 ? NURB_EDGE_LINES : outer ? NURB_FACE_LINES : NURB_INNER_LINES))) return;
+        const auto from = voxel_at(to_voxel(points[at]), *marked);
+        const auto to = voxel_at(to_voxel(points[moved(at, along, 1)]), *marked);
+        if (from && to) voxel_mark_3d_line_iv(*from, *to, marked);
+      });
+    }
+  });
 }
 
 void nurb_mark_surfaces(const nurb& object, const affine_map& to_voxel, uint32_t sheets, double from,
                         double to, voxel_mask* marked) {
-  const sample_grid<nurb_frame> frames(object, nurb_get_frames);
-  for (int across = 2; across >= 0; --across) {
-    const int u = (across + 1) % 3, v = (across + 2) % 3;
-    grid_index counts = {frames.size(0), frames.size(1), frames.size(2)};
-    --counts[u];
-    --counts[v];
-    for_each_cell(counts, [&](const grid_index& at) {
-      if (!(sheets & (frames.is_outer(across, at[across]) ? NURB_OUTER_SHEETS : NURB_INNER_SHEETS))) return;
-      const grid_index corners[] = {at, moved(at, v, 1), moved(moved(at, u, 1), v, 1), moved(at, u, 1)};
-      vector3 cell[8];
-      for (int i = 0; i < 4; ++i) {
-        const nurb_frame& frame = frames[corners[i]];
-        vector3 normal = cross(frame.along[u], frame.along[v]);
-        normal = length(normal) > 0 ? 1 / length(normal) * normal : vector3{1, 0, 0};
-        cell[i] = frame.point + from * normal;
-        cell[i + 4] = frame.point + to * normal;
-      }
-      voxel_mark_3d_cuboid(to_voxel, cell, marked);
-    });
-  }
+  using grid = sample_grid<nurb_frame>;
+  grid::each(object, nurb_get_frames, [&](const grid& frames) {
+    for (int across = 2; across >= 0; --across) {
+      const int u = (across + 1) % 3, v = (across + 2) % 3;
+      grid_index counts = {frames.size(0), frames.size(1), frames.size(2)};
+      --counts[u];
+      --counts[v];
+      frames.each_cell(counts, [&](const grid_index& at) {
+        if (!(sheets & (frames.is_outer(across, at[across]) ? NURB_OUTER_SHEETS : NURB_INNER_SHEETS))) return;
+        const grid_index corners[] = {at, moved(at, v, 1), moved(moved(at, u, 1), v, 1), moved(at, u, 1)};
+        vector3 cell[8];
+        for (int i = 0; i < 4; ++i) {
+          const nurb_frame& frame = frames[corners[i]];
+          vector3 normal = cross(frame.along[u], frame.along[v]);
+          normal = length(normal) > 0 ? 1 / length(normal) * normal : vector3{1, 0, 0};
+          cell[i] = frame.point + from * normal;
+          cell[i + 4] = frame.point + to * normal;
+        }
+        voxel_mark_3d_cuboid(to_voxel, cell, marked);
+      });
+    }
+  });
 }
 
 void nurb_mark_volume(const nurb& object, const affine_map& to_voxel, voxel_mask* marked) {
-  const sample_grid<vector3> points(object, nurb_get_points);
-  for_each_cell({points.size(0) - 1, points.size(1) - 1, points.size(2) - 1}, [&](const grid_index& at) {
-    vector3 cell[8];
-    for (int i = 0; i < 8; ++i) {
-      const int around = i % 4;
-      cell[i] = points[{at[0] + (around == 1 || around == 2), at[1] + (around > 1), at[2] + i / 4}];
-    }
-    voxel_mark_3d_cuboid(to_voxel, cell, marked);
+  using grid = sample_grid<vector3>;
+  grid::each(object, nurb_get_points, [&](const grid& points) {
+    points.each_cell({points.size(0) - 1, points.size(1) - 1, points.size(2) - 1}, [&](const grid_index& at) {
+      vector3 cell[8];
+      for (int i = 0; i < 8; ++i) {
+        const int around = i % 4;
+        cell[i] = points[{at[0] + (around == 1 || around == 2), at[1] + (around > 1), at[2] + i / 4}];
+      }
+      voxel_mark_3d_cuboid(to_voxel, cell, marked);
+    });
   });
 }

@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
@@ -41,7 +42,15 @@ TEST_CASE("solids are filled without gaps") {
     CHECK(found.has(1, 1, 1));
     CHECK(found.has(41, 41, 41));
   });
+  std::ranges::fill(block->grid, 70);  // too many samples to have them all at once
   marks found;
+  nurb_mark_volume(*block, twice_as_fine, &found);
+  CHECK(found.count() == 41 * 41 * 41);
+  found.clear();
+  nurb_mark_surfaces(*block, twice_as_fine, NURB_OUTER_SHEETS, -0.5, 0.5, &found);
+  // Across an axis the faces take the voxels 0 to 2, 41 and 42. Three of these belong to other faces, too.
+  CHECK(found.count() == 3 * 5 * 41 * 41 - 3 * 3 * 3 * 41 + 3 * 3 * 3);
+  found.clear();
   nurb_mark_volume(*make_block(2, 20), twice_as_fine, &found);
   CHECK(found.count() == 0);
 }

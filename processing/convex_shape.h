@@ -15,6 +15,8 @@
 
 class ZT_API_CLASS convex_shape {
  public:
+  convex_shape() { bands_.reserve(4); }  // there may be millions of small ones
+
   // Inside is where the value of the plane lies between the limits; both belong to the shape.
   void limit(const flat_plane& along, double from, double to) { bands_.push_back({along, from, to}); }
   void round(const flat_plane& along) { squares_.push_back(along); }
