@@ -97,10 +97,11 @@ inline uint64_t row_word(int i, int first, int last) {
   return last < i * 64 + 63 ? from & ~uint64_t{0} >> (63 - last % 64) : from;
 }
 
-// A bit for each byte, which is 0 or 1.
-inline uint64_t packed_bits(const uint8_t (&bytes)[64]) {
+// A bit for each byte, which is 0 or 1, of up to 64.
+template <size_t Size>
+uint64_t packed_bits(const uint8_t (&bytes)[Size]) {
   uint64_t bits = 0;
-  for (int i = 0; i < 64; i += 8) {
+  for (size_t i = 0; i < Size; i += 8) {
     uint64_t eight;
     std::memcpy(&eight, &bytes[i], sizeof eight);
     bits |= (eight * 0x0102040810204080) >> 56 << i;

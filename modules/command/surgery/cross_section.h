@@ -51,15 +51,19 @@ class section_source {
 
  private:
   uint64_t bright(const uint16_t* from, int count, const grey_window& window) const {
+    if (end - from < 64) {
+      uint64_t fits = 0;
+      for (int i = 0; i < count; ++i) fits |= uint64_t{window.includes(from[i])} << i;
+      return fits;
+    }
+    return count <= 16 ? bright_of<16>(from, window) : bright_of<64>(from, window);  // too many do no harm
+  }
+  template <int Count>
+  static uint64_t bright_of(const uint16_t* from, const grey_window& window) {
     const auto lowest = static_cast<uint16_t>(window.lowest),
                extent = static_cast<uint16_t>(window.highest - window.lowest);
-    uint8_t fits[64];
-    if (end - from >= 64) {  // too many do no harm
-      for (int i = 0; i < 64; ++i) fits[i] = static_cast<uint16_t>(from[i] - lowest) <= extent;
-    } else {
-      for (int i = 0; i < count; ++i) fits[i] = static_cast<uint16_t>(from[i] - lowest) <= extent;
-      std::fill(fits + count, fits + 64, 0);
-    }
+    uint8_t fits[Count];
+    for (int i = 0; i < Count; ++i) fits[i] = static_cast<uint16_t>(from[i] - lowest) <= extent;
     return packed_bits(fits);
   }
 };
