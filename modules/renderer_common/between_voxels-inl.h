@@ -117,14 +117,18 @@ class surroundings {
 
   HWY_INLINE numbers value() {
     if (!inside_) return interpolate(what_, field_, at_);
-    read_middle();
+    read_here();
     return mixed(here_);
   }
 
   // Along each axis, from so far before the places to as far behind them.
   HWY_INLINE place changes(int32_t distance) {
     if (!inside_ || distance != 65536) return changes_between(hn::Set(tag, distance));
-    read_middle();
+    read_here();
+    const ints one = hn::Set(tag, 1);
+    square before, behind;
+    read(hn::Sub(corner_, one), &before);
+    read(hn::Add(corner_, one), &behind);
     const auto& [over, under] = here_;
     const ints above = hn::Sub(corner_, slice_), below = hn::Add(corner_, slice_);
     const ints deeper = hn::Add(below, slice_), two_rows = hn::Add(row_, row_);
@@ -134,7 +138,7 @@ class surroundings {
                           {under[1], along_x(hn::Add(below, two_rows))}};
     const square top = {{along_x(above), along_x(hn::Add(above, row_))}, {over[0], over[1]}};
     const square bottom = {{under[0], under[1]}, {along_x(deeper), along_x(hn::Add(deeper, row_))}};
-    return {change(mixed(before_), mixed(behind_)), change(mixed(back), mixed(front)),
+    return {change(mixed(before), mixed(behind)), change(mixed(back), mixed(front)),
             change(mixed(top), mixed(bottom))};
   }
 
@@ -165,21 +169,17 @@ class surroundings {
   HWY_INLINE numbers mixed(const square& rows) const {
     return mix(mix(rows[0][0], rows[0][1], share_y_), mix(rows[1][0], rows[1][1], share_y_), share_z_);
   }
-  HWY_INLINE void read_middle() {
-    if (has_middle_) return;
-    const ints one = hn::Set(tag, 1);
-    for (const int z : {0, 1}) {
-      for (const int y : {0, 1}) {
-        const ints voxel = hn::Add(z ? hn::Add(corner_, slice_) : corner_, y ? row_ : hn::Zero(tag));
-        numbers a, b, c, d;
-        field_.pair(hn::Sub(voxel, one), &a, &b);
-        field_.pair(hn::Add(voxel, one), &c, &d);
-        before_[z][y] = mix(a, b, share_x_);
-        here_[z][y] = mix(b, c, share_x_);
-        behind_[z][y] = mix(c, d, share_x_);
-      }
+  // Of four neighbouring rows, the first of them through a voxel.
+  HWY_INLINE void read(ints voxel, square* rows) const {
+    for (numbers* const pair : *rows) {
+      pair[0] = along_x(voxel);
+      pair[1] = along_x(hn::Add(voxel, row_));
+      voxel = hn::Add(voxel, slice_);
     }
-    has_middle_ = true;
+  }
+  HWY_INLINE void read_here() {
+    if (!is_known_) read(corner_, &here_);
+    is_known_ = true;
   }
 
   const scene& what_;
@@ -188,8 +188,8 @@ class surroundings {
   const ints row_, slice_;
   ints corner_;
   numbers share_x_, share_y_, share_z_;
-  bool inside_, has_middle_ = false;
-  square before_, here_, behind_;  // along x
+  bool inside_, is_known_ = false;
+  square here_;
 };
 
 }  // namespace between_voxels::HWY_NAMESPACE
