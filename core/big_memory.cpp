@@ -3,9 +3,12 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
+#include <map>
 #include <mutex>
 #include <new>
 #include <utility>
@@ -62,6 +65,75 @@ void touch_pages(char* block, size_t bytes) {
   });
 }
 
+// Blocks of less than a huge page, many of which share one: a series has a plane for each of its pictures,
+// and on small pages their first touch takes longer than anything that is done with them.
+class shared_pages {
+ public:
+  static constexpr size_t least = size_t{128} << 10;
+
+  // Cleared; null when memory is short.
+  void* take(size_t bytes, bool touch) {
+    const size_t slot = slot_for(bytes);
+    char* block = nullptr;
+    bool is_new = false;
+    {
+      const std::lock_guard guard(mutex_);
+      auto found = with_room_.find(slot);
+      if (found == with_room_.end()) {
+        char* const begin =
+            big_fits(region_bytes) ? static_cast<char*>(reserve_pages(region_bytes)) : nullptr;
+        if (!begin) return nullptr;
+        found = with_room_.emplace(slot, begin);
+        regions_[begin] = {.slot = slot};
+      }
+      region& from = regions_[found->second];
+      is_new = from.returned.empty();
+      block = is_new ? found->second + from.begun++ * slot : from.returned.back();
+      if (!is_new) from.returned.pop_back();
+      if (from.is_full()) with_room_.erase(found);
+    }
+    if (!is_new) std::memset(block, 0, bytes);
+    if (is_new && touch)
+      *static_cast<volatile char*>(block) = *static_cast<volatile char*>(block + bytes - 1) = 0;
+    return block;
+  }
+
+  void give(void* block) {
+    const std::lock_guard guard(mutex_);
+    const auto found = std::prev(regions_.upper_bound(static_cast<char*>(block)));
+    auto& [begin, region] = *found;
+    if (region.is_full()) with_room_.emplace(region.slot, begin);
+    region.returned.push_back(static_cast<char*>(block));
+    if (region.returned.size() < region.begun) return;
+    const auto [first, last] = with_room_.equal_range(region.slot);
+    with_room_.erase(std::find_if(first, last, [&](const auto& entry) { return entry.second == begin; }));
+    munmap(begin, region_bytes);
+    regions_.erase(found);
+  }
+
+ private:
+  static constexpr size_t region_bytes = 32 * big_page;  // pages that nobody touches cost nothing
+
+  struct region {
+    size_t slot = 0, begun = 0;  // the bytes of each block, and how many were ever in use
+    std::vector<char*> returned;
+    bool is_full() const { return returned.empty() && (begun + 1) * slot > region_bytes; }
+  };
+
+  // Few sizes, at most an eighth too large.
+  static size_t slot_for(size_t bytes) { return rounded(bytes, std::bit_floor(bytes) / 8); }
+
+  std::mutex mutex_;
+  std::map<char*, region> regions_;         // by where they begin
+  std::multimap<size_t, char*> with_room_;  // by the size of their blocks
+};
+
+// Never destroyed: fields may be.
+shared_pages& small_blocks() {
+  static shared_pages& instance = *new shared_pages;
+  return instance;
+}
+
 class scratch_cache {
  public:
   void* take(size_t length) {
@@ -107,6 +179,7 @@ bool memory_on_arrival::wanted() { return on_arrival; }
 
 void* big_alloc(size_t bytes, bool touch) {
   if (bytes < big_page) {
+    if (bytes >= shared_pages::least) return small_blocks().take(bytes, touch);
     void* block = std::aligned_alloc(64, rounded(std::max<size_t>(bytes, 1), 64));
     if (block) std::memset(block, 0, bytes);
     return block;
@@ -118,10 +191,12 @@ void* big_alloc(size_t bytes, bool touch) {
 
 void big_free(void* block, size_t bytes) {
   if (!block) return;
-  if (bytes < big_page) {
-    std::free(block);
-  } else {
+  if (bytes >= big_page) {
     munmap(block, rounded(bytes, big_page));
+  } else if (bytes >= shared_pages::least) {
+    small_blocks().give(block);
+  } else {
+    std::free(block);
   }
 }
 

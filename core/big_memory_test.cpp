@@ -4,9 +4,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 TEST_CASE("big blocks start as zeros and keep their leading bytes when they change size") {
-  const size_t sizes[] = {1, 4096, (2 << 20) - 1, 2 << 20, (5 << 20) + 3, 9 << 20};
+  const size_t sizes[] = {1, 4096, 130 << 10, 700001, (2 << 20) - 1, 2 << 20, (5 << 20) + 3, 9 << 20};
   for (const size_t before : sizes) {
     for (const size_t after : sizes) {
       CAPTURE(before);
@@ -25,6 +26,22 @@ TEST_CASE("big blocks start as zeros and keep their leading bytes when they chan
       big_free(block, after);
     }
   }
+}
+
+TEST_CASE("blocks that share pages keep to themselves, and are zeros when they come back") {
+  constexpr size_t size = 1500000;
+  std::vector<unsigned char*> blocks(100);
+  for (int round = 0; round < 3; ++round) {
+    for (size_t i = 0; i < blocks.size(); i += round + 1) {
+      if (round > 0) big_free(blocks[i], size);
+      blocks[i] = static_cast<unsigned char*>(big_alloc(size));
+      REQUIRE(blocks[i]);
+      CHECK(std::count(blocks[i], blocks[i] + size, 0) == size);
+      std::memset(blocks[i], static_cast<int>(i) + 1, size);
+    }
+    for (size_t i = 0; i < blocks.size(); ++i) CHECK(std::count(blocks[i], blocks[i] + size, i + 1) == size);
+  }
+  for (unsigned char* const block : blocks) big_free(block, size);
 }
 
 TEST_CASE("scratch of the same size is handed out again") {
