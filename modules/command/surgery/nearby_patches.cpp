@@ -162,6 +162,7 @@ class nearby_patches::tile {
     // A voxel of the patch may have reached only itself.
     if (steps_ > 1) {
       for (const seed& s : seeds) {
+        if (abort_wanted()) break;
         long_row& row = reached_(s.y(), s.z());
         if (is_inside(s) && row.has(s.x()) && !reaches_another(s)) row.clear(s.x());
       }
