@@ -521,6 +521,7 @@ int mod_command_tagsort_markcc_hull2d_ang(cmdentry* row, cmd_context* context, c
                                                           across(marks[2]), across(marks[3])};
                 std::vector<std::optional<slice_profile>> profiles(slices.size());
                 parallel_bands(static_cast<int64_t>(slices.size()), 1, [&](int64_t i, int64_t, int) {
+                  if (abort_wanted()) return;  // nothing will be joined
                   profiles[i].emplace(slices[i], borders, groups);
                 });
                 return [=, profiles = std::move(profiles),

@@ -193,7 +193,8 @@ TEST_CASE("keys end fills of surfaces") {
   const staged_module module("command", "tagsort");
   const marking_sets classes;
   const keyboard keys;
-  test_volume volume(80, 40, 40);
+  random_volume volume(80, 40, 40, 1, 1, 1);
+  std::fill_n(volume.grey().data, 80 * 40 * 40, 0);
   const int64_t all = 80 * 40 * 40;
   const struct {
     std::string options;
