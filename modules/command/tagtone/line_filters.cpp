@@ -1,4 +1,6 @@
 // Filters along the lines of one axis: ranks of a window, and steeper edges.
+#include <algorithm>
+#include <array>
 #include <cfloat>
 #include <cmath>
 
@@ -101,34 +103,75 @@ int filter_window(voxel_call* call, const char* title, const char* axes, rank_ru
 
 // ---- Steeper edges ----
 
+struct extremes {
+  uint16_t lowest[bundled_lines], highest[bundled_lines];
+
+  extremes() {
+    std::ranges::fill(lowest, 65535);
+    std::ranges::fill(highest, 0);
+  }
+  void add(const uint16_t* values) { add(values, values); }
+  void add(const extremes& others) { add(others.lowest, others.highest); }
+
+ private:
+  void add(const uint16_t* low, const uint16_t* high) {
+    for (int i = 0; i < bundled_lines; ++i) {
+      lowest[i] = std::min(lowest[i], low[i]);
+      highest[i] = std::max(highest[i], high[i]);
+    }
+  }
+};
+
+// Those of the last values, as many as it reaches. They come in groups of that size: the end of the last full
+// group and what has come of the next one are the window.
+class recent_extremes {
+ public:
+  explicit recent_extremes(int reach) : coming_(reach), ends_(reach + 1) {}
+
+  extremes get() const {
+    extremes all = newest_;
+    all.add(ends_[count_]);
+    return all;
+  }
+  void add(const uint16_t* values) {
+    std::copy_n(values, bundled_lines, coming_[count_++].data());
+    newest_.add(values);
+    if (count_ < coming_.size()) return;
+    for (size_t i = count_; i-- > 0;) {
+      ends_[i] = ends_[i + 1];
+      ends_[i].add(coming_[i].data());
+    }
+    count_ = 0;
+    newest_ = {};
+  }
+
+ private:
+  std::vector<std::array<uint16_t, bundled_lines>> coming_;
+  std::vector<extremes> ends_;  // of the last full group, from each of its values on
+  extremes newest_;
+  size_t count_ = 0;
+};
+
 // A voxel that sees values below `low` on one side and above `high` on the other becomes one of the two
 // extremes, the nearer one. On the left it sees what became of the voxels there.
 struct steepen_kernel {
   int reach;
   uint32_t low, high;
+  std::vector<extremes> all_right = {};
 
-  struct extremes {
-    uint16_t lowest[bundled_lines], highest[bundled_lines];
-
-    explicit extremes(const uint16_t* first) {
-      std::copy_n(first, bundled_lines, lowest);
-      std::copy_n(first, bundled_lines, highest);
-    }
-    void add(const uint16_t* values) {
-      for (int i = 0; i < bundled_lines; ++i) {
-        lowest[i] = std::min(lowest[i], values[i]);
-        highest[i] = std::max(highest[i], values[i]);
-      }
-    }
-  };
-
-  int64_t operator()(const line_bundle<uint16_t>& grey) const {
+  int64_t operator()(const line_bundle<uint16_t>& grey) {
     const bool rising = low < high;
     int64_t count = 0;
+    all_right.resize(grey.length);
+    recent_extremes behind(reach), before(reach);
+    for (int n = grey.length; n-- > 0;) {
+      all_right[n] = behind.get();
+      behind.add(grey.in(n));
+    }
     for (int n = 0; n < grey.length; ++n) {
-      extremes left(grey.in(n)), right(grey.in(n));
-      for (int k = std::max(n - reach, 0); k < n; ++k) left.add(grey.out(k));
-      for (int k = n + 1; k <= std::min(n + reach, grey.length - 1); ++k) right.add(grey.in(k));
+      extremes left = before.get(), &right = all_right[n];
+      left.add(grey.in(n));
+      right.add(grey.in(n));
       for (int i = 0; i < grey.lines; ++i) {
         const int value = grey.in(n)[i];
         const int top = rising ? right.highest[i] : left.highest[i];
@@ -139,6 +182,7 @@ struct steepen_kernel {
         grey.out(n)[i] = static_cast<uint16_t>(top - value < value - bottom ? top : bottom);
         ++count;
       }
+      before.add(grey.out(n));
     }
     return count;
   }
