@@ -56,6 +56,8 @@ def hanging_commands(server):
             line.close()
         else:
             time.sleep(0.1)  # else the command might go with the connection before it begins
+            if str(pid) in command:
+                wait_until(lambda: pid.exists() and pid.read_text(), "the program does not start")
             vanish(line.socket)
         check(server.line().reply("CECHO a") == "303 O.K. a\n", f"{command} holds up the others")
         check(not (server.work / "not_reached").exists(), f"what stands behind {command} must not run")

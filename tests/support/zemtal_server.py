@@ -21,7 +21,7 @@ import tempfile
 import time
 
 SECRET = "the secret of the tests"
-TIMEOUT = 60  # seconds; a server that is this slow hangs
+TIMEOUT = 200  # seconds; a server that is this slow hangs, even on a busy machine and under a sanitizer
 DATA = pathlib.Path(__file__).resolve().parent.parent / "data"
 
 
