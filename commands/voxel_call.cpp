@@ -127,10 +127,8 @@ bool voxel_call::show_work() {
   const std::string name = volume()->name;
   const MRguid_t id = unique_number(volume());
   const ef_vector size = volume()->size;
-  const bool listed = get_voxelfield_by_name(name.c_str()) == volume();
   mark_changed();
   draw_work_in_progress();
-  if (!listed) return true;  // nobody else knows it
   voxelfield* const found = get_voxelfield_by_name(name.c_str());
   gone_ = !found || unique_number(found) != id || found->size != size || (!range_ && found != curvoxelfield);
   if (range_) range_->volume = found;
