@@ -5,9 +5,19 @@
 #include <span>
 
 #include "modules/renderer_common/camera.h"
+#include "modules/renderer_common/number_field.h"
 
 struct leap_rule {
   int farthest = 255;  // what lies above says nothing about distances
   int short_of = 0;    // steps that each leap leaves
 };
 void leap_together(const scene& what, std::span<ray> rays, const leap_rule& rule);
+
+// Lets rays that begin in the box go on to the first place where a value between voxels is one of those
+// looked for, or out of the box.
+struct value_search {
+  number_field values;
+  int first, last;
+  const leap_table& empty;  // where there are none
+};
+void find_together(const scene& what, std::span<ray> rays, const value_search& of);

@@ -27,6 +27,7 @@
 #include <utility>
 
 #include "modules/renderer_common/camera.h"
+#include "modules/renderer_common/leaps.h"
 #include "modules/renderer_common/light.h"
 #include "modules/renderer_common/scene.h"
 
@@ -138,6 +139,7 @@ class lit_kernel {
   leap_table empty_;
   std::optional<most_opaque_search<Voxels>> most_opaque_;
   std::optional<lit_clouds> clouds_;
+  std::optional<value_search> surfaces_;
 };
 
 #include "modules/renderer_common/lit_modes.h"  // IWYU pragma: export

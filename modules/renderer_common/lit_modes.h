@@ -460,6 +460,21 @@ void lit_kernel<Voxels>::study(const brick_ranges& parts) {
         [first = first, last = last](const auto& count) { return count[last + 1] != count[first]; });
   });
   if constexpr (requires { voxels_.clouds(); }) {
+    if ((surfaces || by_value) && serves_many_places(what)) {
+      std::array<bool, 512> shows = {};
+      for (int column = 0; column < 512; ++column) {
+        shows[column] = std::ranges::any_of(
+            counts, [=](const auto& count) { return count[column + 1] != count[column]; });
+      }
+      const number_field values = voxels_.clouds().between;
+      const auto is_surface = [&](int value) {
+        return by_value ? value > static_cast<int>(surface_value) : shows[voxels_.columns_between()[value]];
+      };
+      int first = 0, last = static_cast<int>(values.mask);
+      while (first < last && !is_surface(first)) ++first;
+      while (first < last && !is_surface(last)) --last;
+      surfaces_.emplace(value_search{values, first, last, empty_});
+    }
     if (!lit_clouds::serves(shared_)) return;
     std::array<int, 256> rows;
     for (int record = 0; record < 256; ++record) rows[record] = shared_.row_of(voxels_, record);
@@ -500,7 +515,10 @@ void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) co
   if (most_opaque_) return most_opaque_->trace(rays, pixels, hits);
   if (clouds_) return some_at_once(rays, [&](auto some) { clouds_->trace(some, pixels, hits); });
   if (shared_.mode > LIT_RGB) return;
+  if (surfaces_) find_together(what, rays, *surfaces_);
   const auto trace_one = modes[shared_.mode];
-  for (const ray& each : rays)
+  for (const ray& each : rays) {
+    if (!what.holds(each.position)) continue;
     trace_one(shared_, voxels_, empty_, each, &pixels[each.pixel], &hits[each.pixel]);
+  }
 }
