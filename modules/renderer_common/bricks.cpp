@@ -180,7 +180,7 @@ depth_leaps find_leaps(const depth_key& of) {
   constexpr int edge = depth_leaps::block_edge, bits = depth_leaps::block_bits;
   constexpr size_t behind = 4;  // what is read of the last ones goes beyond them
   const auto blocks = [](int voxels) { return (voxels + edge - 1) >> bits; };
-  const auto& [width, height, depth] = of.size;
+  const int width = of.size.width, height = of.size.height, depth = of.size.depth;
   depth_leaps result;
   result.size = {blocks(width), blocks(height), blocks(depth)};
   result.least.resize(result.size.count() + behind);

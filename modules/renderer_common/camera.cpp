@@ -1,5 +1,6 @@
 #include "modules/renderer_common/camera.h"
 
+#include <array>
 #include <cmath>
 
 #undef HWY_TARGET_INCLUDE
@@ -164,13 +165,14 @@ int camera::row::start(int first, int step, int columns, ray* rays) const {
     aside[i] = spheric ? std::sin(angle) : column + (parallel ? 1 : 0) - c.middle_x_;
   }
   const vector3& right = spheric ? c.turned_right_ : c.column_step_;
+  const auto parts = [](const vector3& v) { return std::array{v.x, v.y, v.z}; };
+  const auto eye = parts(c.position), middle = parts(first_), across = parts(right);
+  const auto straight = parts(c.turned_direction);
   for (int axis = 0; axis < 3; ++axis) {
-    constexpr double vector3::*axes[] = {&vector3::x, &vector3::y, &vector3::z};
-    const auto along = [&](const vector3& v) { return v.*axes[axis]; };
-    const double eye = along(c.position), middle = along(first_), across = along(right);
     for (int i = 0; i < columns; ++i) {
-      lanes.origin[axis][i] = parallel ? eye + middle + aside[i] * across : eye;
-      lanes.direction[axis][i] = parallel ? along(c.turned_direction) : ahead[i] * middle + aside[i] * across;
+      const double there = aside[i] * across[axis];
+      lanes.origin[axis][i] = parallel ? eye[axis] + middle[axis] + there : eye[axis];
+      lanes.direction[axis][i] = parallel ? straight[axis] : ahead[i] * middle[axis] + there;
     }
   }
   const uint32_t good = HWY_DYNAMIC_DISPATCH(rays_side_by_side::start)(c.scene_, lanes);
