@@ -7,8 +7,6 @@
 #define HWY_TARGET_INCLUDE "processing/series_fit.cpp"
 #include <hwy/foreach_target.h>
 #include <hwy/highway.h>
-//
-#include <hwy/contrib/math/math-inl.h>
 
 HWY_BEFORE_NAMESPACE();
 namespace series_fit::HWY_NAMESPACE {
@@ -83,6 +81,28 @@ static void find_smallest(std::span<const uint16_t* const> samples, int count, u
   find_extremes<false>(samples, count, value, which);
 }
 
+// Of numbers from 1 on, as exact as floats are, without a division. What is left of a number without a power
+// of two lies between 2/3 and 4/3.
+template <class Vector>
+HWY_INLINE Vector logarithm(Vector value) {
+  const hn::DFromV<Vector> tag;
+  const hn::RebindToSigned<decltype(tag)> whole;
+  const auto number = [&](float x) HWY_ATTR { return hn::Set(tag, x); };
+  const auto bits = hn::BitCast(whole, value);
+  const auto exponent = hn::ShiftRight<23>(hn::Sub(bits, hn::Set(whole, 0x3f2aaaab)));
+  const Vector f = hn::Sub(hn::BitCast(tag, hn::Sub(bits, hn::ShiftLeft<23>(exponent))), number(1));
+  const Vector s = hn::Mul(f, f);
+  Vector even = hn::MulAdd(number(-0.130310059F), s, number(-0.121483512F));
+  Vector odd = hn::MulAdd(number(0.140869141F), s, number(0.139814854F));
+  even = hn::MulAdd(even, s, number(-0.166846126F));
+  odd = hn::MulAdd(odd, s, number(0.200120345F));
+  even = hn::MulAdd(even, s, number(-0.249996200F));
+  Vector sum = hn::MulAdd(odd, f, even);
+  sum = hn::MulAdd(sum, f, number(0.333331972F));
+  sum = hn::MulAdd(sum, f, number(-0.5F));
+  return hn::MulAdd(hn::ConvertTo(tag, exponent), number(0.693147182F), hn::MulAdd(sum, s, f));
+}
+
 static void sum_tensors(std::span<const uint16_t* const> samples, const float* inverse, const float* s0,
                         int count, float* result) {
   const hn::ScalableTag<float> tag;
@@ -90,13 +110,13 @@ static void sum_tensors(std::span<const uint16_t* const> samples, const float* i
   const hn::Rebind<uint16_t, decltype(tag)> grey;
   for_vectors(count, static_cast<int>(hn::Lanes(tag)), [&](int x) {
     const auto zero = hn::Zero(tag), one = hn::Set(tag, 1.0f), unweighted = hn::LoadU(tag, s0 + x);
-    const auto start = hn::Log(tag, hn::IfThenElse(hn::Gt(unweighted, zero), unweighted, one));
+    const auto start = logarithm(hn::Max(unweighted, one));
     auto d0 = zero, d1 = zero, d2 = zero, d3 = zero, d4 = zero, d5 = zero, darkest = unweighted;
     const float* weight = inverse;
     for (const uint16_t* const sample : samples) {
       const auto value = hn::ConvertTo(tag, hn::PromoteTo(whole, hn::LoadU(grey, sample + x)));
       darkest = hn::Min(darkest, value);
-      const auto y = hn::Max(hn::Sub(start, hn::Log(tag, hn::Max(value, one))), zero);
+      const auto y = hn::Max(hn::Sub(start, logarithm(hn::Max(value, one))), zero);
       d0 = hn::MulAdd(hn::Set(tag, weight[0]), y, d0);
       d1 = hn::MulAdd(hn::Set(tag, weight[1]), y, d1);
       d2 = hn::MulAdd(hn::Set(tag, weight[2]), y, d2);
