@@ -5,7 +5,7 @@ import re
 import sys
 
 from browser import Browser
-from volumes import numbers
+from volumes import nifti, numbers
 from zemtal_server import Server, check, wait_until
 
 # The brightness of the picture in the middle of the page, in 64 x 64 places.
@@ -21,6 +21,10 @@ GREY = """((x, y) => {
   copy.getContext("2d").drawImage(canvas, 0, 0);
   return copy.getContext("2d").getImageData(x, y, 1, 1).data[1];
 })"""
+
+
+def ball(x, y, z):
+    return max(1000 - 8 * ((x - 12) ** 2 + (y - 12) ** 2 + (z - 12) ** 2), 0)
 
 
 def differs(a, b):
@@ -178,14 +182,16 @@ def share(browser, server):
       cut.value = 0.9;
       cut.dispatchEvent(new Event('input'));
     }""")
-    line.command('LOAD ${$root.func.file.getfilepath(, "samples/head.3d32.gz")}')
+    for name in ("ball.nii", "another.nii"):
+        (server.work / name).write_bytes(nifti(24, ball))
+    line.command("LOAD ./ball.nii")
     browser.run("""(async () => {
       const time = milliseconds => new Promise(done => setTimeout(done, milliseconds));
       await time(2000);
       release();
       await time(1000);
     })()""")
-    browser.wait_for("document.querySelector('h1').textContent === 'head.3d32.gz'")
+    browser.wait_for("document.querySelector('h1').textContent === 'ball.nii'")
     browser.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
     browser.wait_for("document.querySelector('#cut').value === '0'")
     wait_until(lambda: numbers(line, "$root.renderer[$root.view.Main.getrenderer(-1)].frontcut") == [0], "still cut")
@@ -201,10 +207,10 @@ def share(browser, server):
 
     # A hand that still turns the volume before does not aim the view at the next one.
     browser.run("document.querySelector('textarea').focus()")
-    browser.type('LOAD ${$root.func.file.getfilepath(, "samples/head.3d32.gz")}')
+    browser.type("LOAD ./another.nii")
     browser.press("Enter", 13)
     browser.drag((400, 300), (500, 350), steps=40)
-    browser.wait_for("document.querySelector('#type').selectedOptions[0].text === 'Zemtal'")
+    browser.wait_for("document.querySelector('#type').selectedOptions[0].text === 'Grey'")
 
 
 def watcher(server):

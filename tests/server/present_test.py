@@ -7,24 +7,8 @@ import sys
 import tempfile
 import zlib
 
-from volumes import value
+from volumes import nifti, value
 from zemtal_server import Server, check
-
-
-def nifti(size, grey):
-    """A file with a voxel of 1 mm for each grey(x, y, z), x to the right, y to the front, z up."""
-    header = bytearray(352)
-    struct.pack_into("<i", header, 0, 348)
-    struct.pack_into("<8h", header, 40, 3, size, size, size, 1, 1, 1, 1)
-    struct.pack_into("<2h", header, 70, 4, 16)
-    struct.pack_into("<8f", header, 76, 1, 1, 1, 1, 0, 0, 0, 0)
-    struct.pack_into("<2f", header, 108, 352, 1)
-    header[123] = 2  # mm
-    struct.pack_into("<h", header, 254, 1)
-    struct.pack_into("<12f", header, 280, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0)
-    header[344:348] = b"n+1\0"
-    voxels = [grey(x, y, z) for z in range(size) for y in range(size) for x in range(size)]
-    return bytes(header) + struct.pack(f"<{len(voxels)}h", *voxels)
 
 
 def rows(png):
