@@ -88,6 +88,10 @@ TEST_CASE("dialogs on the main thread") {
     press({'\t', '\t', '\t', '\t', GII_ENTER});
     CHECK(widget_open_file(where, (folder.path / "inner").c_str(), "scan.txt", nullptr, "Load/Skip/Append",
                            nullptr, nullptr) == "//**3**//" + file);
+    // A folder that does not exist leads to the present one.
+    press({'x', GII_BACKSPACE, '\t', 'x', GII_ENTER});
+    CHECK(widget_open_file(where, "/no/such", "", nullptr, "Save", nullptr, nullptr) ==
+          std::filesystem::current_path() / "x");
     CHECK(window_get_current() == parent);
     CHECK(parent->root->children().empty());
   }
@@ -98,6 +102,20 @@ TEST_CASE("dialogs on the main thread") {
   CHECK(widget_dropdown(places[1], nullptr, {"one"}) == -1);
   press({'z', GII_ENTER});
   CHECK(widget_get_string_quick(places[0], nullptr, nullptr) == "z");
+}
+
+TEST_CASE("keys are for the dialog, though a script makes another window the current one") {
+  const command_guard lock(command_lock());
+  const test_window shown(600, 500);
+  static window* other;
+  other = window_get_current();
+  const auto answer = [](timer_entry*, double) {
+    window_set_current(other);
+    press({GII_ENTER});
+    return 0;
+  };
+  MRTimerAdd(0.001, TIMER_ONCE, answer, nullptr);
+  CHECK(widget_check_confirm({}, "Well?", nullptr, "T5"));
 }
 
 TEST_CASE("what ends a dialog besides an answer") {

@@ -124,6 +124,7 @@ bool focus_window(const gii_event& event, window* from) {
   if (!presses) modifiers = 0;
   if (!from) {
     debug_printf(log_system, LOG_SEV_JUNK, "process_event: Can't find window from origin value.\n");
+    if (modal && modal != curwindow) window_set_current(modal);
     return true;
   }
   if (modal && modal != from) {

@@ -198,7 +198,8 @@ class file_dialog : public ggi_widget {
         fire(WIDGET_ACTIVATE, what);
       }
     };
-    enter(folder.empty() ? "." : folder);
+    enter(folder);
+    if (folder_.empty()) enter(".");  // there is no such folder
   }
 
   int most_children() const override { return 1; }
