@@ -4,13 +4,13 @@
 #include "core/string_pool.h"
 
 #include <doctest/doctest.h>
+#include <regex.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
-#include <regex>
 #include <set>
 #include <string>
 
@@ -27,8 +27,11 @@ std::string hex(const unsigned char* bytes, int count) {
 
 // At most 64 characters: numbers without leading zeros, joined by dots.
 bool is_legal_uid(const std::string& uid, const std::string& start) {
-  static const std::regex form("(0|[1-9][0-9]*)(\\.(0|[1-9][0-9]*))+");
-  return uid.size() <= 64 && uid.starts_with(start) && std::regex_match(uid, form);
+  regex_t form;  // std::regex would take most of the time that this file needs to compile
+  regcomp(&form, "^(0|[1-9][0-9]*)(\\.(0|[1-9][0-9]*))+$", REG_EXTENDED | REG_NOSUB);
+  const bool matches = regexec(&form, uid.c_str(), 0, nullptr, 0) == 0;
+  regfree(&form);
+  return uid.size() <= 64 && uid.starts_with(start) && matches;
 }
 
 }  // namespace
