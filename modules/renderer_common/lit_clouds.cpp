@@ -107,11 +107,10 @@ static void leap(const cloud_scene& s, ray_lanes& rays) {
     const rvox step = {rays.step_x[i], rays.step_y[i], rays.step_z[i]};
     int32_t left = rays.steps[i];
     if (left <= 0 || s.empty.at(at) == 0) continue;
-    const brick_exit exit(step);
+    empty_space space(s.empty, step);
     while (left > 0) {
-      const int leaps = s.empty.at(at);
-      if (leaps == 0) break;
-      const int steps = std::max(leaps, exit.steps_from(at));
+      const int steps = space.steps_from(at);
+      if (steps == 0) break;
       left -= steps;
       if (left > 0) at = moved(at, step, steps);
     }

@@ -24,10 +24,9 @@ class lit_ray {
       : shared_(shared),
         what_(shared.what),
         voxels_(voxels),
-        empty_(empty),
+        empty_(empty, start.step),
         at_(start.position),
         step_(start.step),
-        exit_(start.step),
         light_(shared.light_for(start)),
         columns_(shared.instance.finestep ? voxels.columns_between() : voxels.columns()),
         row_(shared.background_row),
@@ -37,14 +36,9 @@ class lit_ray {
   template <int Mode>
   void run() {
     for (; what_.holds(at_); at_ = moved(at_, step_, 1)) {
-      if (empty_ && known_steps_-- == 0) {
-        const int steps = state_ == INSIDE ? 0 : empty_.at(at_);
-        known_steps_ = exit_.steps_from(at_) - 1;
-        if (steps > 0) {
-          at_ = moved(at_, step_, std::max(steps - 1, known_steps_));
-          known_steps_ = 0;
-          continue;
-        }
+      if (const int steps = state_ == INSIDE ? 0 : empty_.steps_from(at_); steps > 0) {
+        at_ = moved(at_, step_, steps - 1);
+        continue;
       }
       voxel_ = what_.element(at_);
       if (what_.distances) {
@@ -102,7 +96,7 @@ class lit_ray {
       at_ = moved(at_, part, is_behind ? -1 : 1);
       is_behind = behind();
     }
-    known_steps_ = 0;
+    empty_.look_again();
   }
 
   // Between the values on both sides of a place, so that the order of the voxels does not matter.
@@ -412,11 +406,9 @@ class lit_ray {
   const lit_scene& shared_;
   const scene& what_;
   const Voxels& voxels_;
-  const leap_table& empty_;
+  empty_space empty_;
   rvox at_;
   const rvox step_;
-  const brick_exit exit_;
-  int known_steps_ = 0;  // until the ray comes to a brick that it knows nothing of
   const vector3 light_;
   ptrdiff_t voxel_ = 0;
   const uint16_t* const columns_;  // of the colour table, by chosen_value()

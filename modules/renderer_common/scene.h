@@ -51,6 +51,31 @@ class brick_exit {
   float inverse_[3];
 };
 
+// Leads a ray over what shows nothing, with one look at each brick.
+class empty_space {
+ public:
+  empty_space(const leap_table& leaps, const rvox& step) : leaps_(leaps ? &leaps : nullptr), exit_(step) {}
+
+  // How many steps the ray can take from the place that it has come to; 0 when there may be something to see.
+  int steps_from(const rvox& at) {
+    if (!leaps_ || known_steps_-- != 0) return 0;
+    const int leaps = leaps_->at(at), steps = exit_.steps_from(at);
+    known_steps_ = leaps > 0 ? 0 : steps - 1;
+    return leaps > 0 ? std::max(leaps, steps) : 0;
+  }
+  // After any other move than these or single steps.
+  void look_again() { known_steps_ = 0; }
+  void turn(const rvox& step) {
+    exit_ = brick_exit(step);
+    look_again();
+  }
+
+ private:
+  const leap_table* const leaps_;  // none without a table
+  brick_exit exit_;
+  int known_steps_ = 0;  // until the ray comes to a brick that it knows nothing of
+};
+
 // Steps of a ray.
 struct way_span {
   int first, steps;
@@ -107,12 +132,11 @@ struct scene {
   // What is left of a ray's way in the box without the empty parts at its ends.
   way_span way_through(const leap_table& empty, const rvox& start, const rvox& step) const {
     const auto leap = [&empty](rvox at, const rvox& way, int steps) {
-      const brick_exit exit(way);
+      empty_space space(empty, way);
       int done = 0;
       while (done < steps) {
-        const int leaps = empty.at(at);
-        if (leaps == 0) break;
-        const int next = std::max(leaps, exit.steps_from(at));
+        const int next = space.steps_from(at);
+        if (next == 0) break;
         at = moved(at, way, next);
         done += next;
       }

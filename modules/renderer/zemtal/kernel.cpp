@@ -33,26 +33,20 @@ class raycast_ray {
         instance_(shared.instance),
         at_(start.position),
         step_(start.step),
-        exit_(start.step),
         light_(shared.light_for(start)),
         origin_(start.origin),
         direction_(start.direction),
         pixel_(*pixel),
         hit_(*hit),
-        empty_(empty),
+        empty_(empty, start.step),
         moved_(start.leapt) {}
 
   template <int Mode>
   void run() {
     while (what_.holds(at_)) {
-      if (empty_ && known_steps_-- == 0) {
-        const int steps = empty_.at(at_);
-        known_steps_ = exit_.steps_from(at_) - 1;
-        if (steps > 0) {
-          at_ = moved(at_, step_, std::max(steps, known_steps_ + 1));
-          known_steps_ = 0;
-          continue;
-        }
+      if (const int steps = empty_.steps_from(at_); steps > 0) {
+        at_ = moved(at_, step_, steps);
+        continue;
       }
       const ptrdiff_t voxel = what_.element(at_);
       const int distance = what_.distances ? what_.distances[voxel] : 0;
@@ -395,15 +389,13 @@ class raycast_ray {
     }
     direction_ = normalized(what_.to_voxel.turn(outgoing));
     step_ = to_fixed(direction_);
-    exit_ = brick_exit(step_);
-    known_steps_ = 0;
+    empty_.turn(step_);
   }
 
   const raycast_scene& shared_;
   const scene& what_;
   const renderer& instance_;
   rvox at_, step_;
-  brick_exit exit_;
   const rvox light_;
   const vector3 origin_;
   vector3 direction_;
@@ -416,8 +408,7 @@ class raycast_ray {
   int32_t depth_ = -1;
   uint32_t brightness_ = 65536;
 
-  const leap_table& empty_;
-  int known_steps_ = 0;      // until the ray comes to a brick that it knows nothing of
+  empty_space empty_;
   bool moved_;               // by a leap
   int left_ = all_light;     // never grows
   uint16_t alpha_ = 0xffff;  // of the last colour
