@@ -19,7 +19,8 @@ with server:
         line.command(command)
 
     def pictures(kind):
-        return list((server.work / "pictures").glob(f"*-left_right.{kind}.ppm"))
+        found = (server.work / "pictures").glob(f"*-left_right.{kind}.ppm")
+        return [path for path in found if path.stat().st_size]  # the last one may be about to be written
 
     # The view is in its window from the next frame on.
     wait_until(lambda: line.command("RECORD left/right") == ["301 O.K."], "recording does not start")
