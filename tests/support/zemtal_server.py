@@ -199,16 +199,23 @@ class Server:
             shutil.rmtree(self.directory, ignore_errors=True)
 
 
+claims = []  # of ports, against other tests
+
+
 def free_port():
-    """Below the range from which the system gives ports to clients: one of them might take it meanwhile."""
+    """Below the range from which the system gives ports to clients: one of them might take it meanwhile. Of two tests
+    that found the same one free, the slower would talk to the server of the other."""
     while True:
         port = random.randrange(10000, 32768)
+        claim = socket.socket(socket.AF_UNIX)
         with socket.socket() as probe:
             try:
+                claim.bind(f"\0zemtal-test-{port}")  # ends with this program
                 probe.bind(("127.0.0.1", port))
+                claims.append(claim)
                 return port
             except OSError:
-                pass
+                claim.close()
 
 
 def check(condition, message):
