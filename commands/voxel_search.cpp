@@ -1,10 +1,12 @@
 // Commands that look for voxels, and the one that grows a region from one.
 #include <algorithm>
 #include <iterator>
+#include <optional>
 
 #include "commands/command_call.h"
 #include "commands/handlers.h"
 #include "core/tokenise.h"
+#include "core/waitbar.h"
 #include "language/reply.h"
 #include "language/results.h"
 #include "language/vars.h"
@@ -93,6 +95,8 @@ int tcp_cmd_bfs(cmdentry* row, cmd_context* context, char* args) {
     if (parse_getsint(call.cursor(), &number) != 0) break;
   }
   const auto [x, y, z, steps] = numbers;
-  const int border = voxel_bfs(x, y, z, steps);
-  return tcp_printf(context->reply, "303 O.K. Marking %d %d %d (%d border pixels).\n", x, y, z, border);
+  const std::optional<int> border = voxel_bfs(x, y, z, steps);
+  if (operation_aborted()) return call.stopped();
+  if (!border) return call.fail("Dam break.");
+  return tcp_printf(context->reply, "303 O.K. Marking %d %d %d (%d border pixels).\n", x, y, z, *border);
 }

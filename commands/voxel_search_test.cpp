@@ -1,10 +1,15 @@
 // FINDVOXEL, FINDVOXELCUBE and BFS on small volumes, and the searches against a plain loop.
 #include <doctest/doctest.h>
 
+#include <atomic>
+#include <chrono>
 #include <random>
 #include <string>
+#include <thread>
 
 #include "commands/handlers.h"
+#include "core/main_thread.h"
+#include "core/waitbar.h"
 #include "tests/support/captured.h"
 #include "volume/field_testing.h"
 #include "volume/find_voxels.h"
@@ -75,6 +80,14 @@ TEST_CASE("BFS marks a region") {
   CHECK(volume.classes()(1, 2, 0) == 0);
   CHECK(run(tcp_cmd_bfs, "1 2 3 0") == "303 O.K. Marking 1 2 3 (125 border pixels).\n");
   CHECK(volume.classes()(4, 4, 4) == 6);
+
+  std::fill_n(volume.classes().data, 125, uint8_t{0});
+  std::this_thread::sleep_for(std::chrono::milliseconds(25));  // the key is looked at now and then
+  main_thread.read_abort_keys = [] { std::atomic_ref(global_state.escape) = 1; };
+  CHECK(run(tcp_cmd_bfs, "1 2 3") == "504 Error: Stopped.\n");
+  CHECK(volume.classes()(4, 4, 4) == 0);
+  main_thread.read_abort_keys = nullptr;
+  forget_abort();
 }
 
 TEST_CASE("searches find what a plain loop finds") {

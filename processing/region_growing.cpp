@@ -91,7 +91,7 @@ class region {
     constexpr int per_pass = 1000001, passes = 11;
     const progress_bar bar("BFS skeleton", 100);
     int counter = 0, pass = 0;
-    for (positions next; !core_.empty(); next.clear()) {
+    for (positions next; !core_.empty() && !operation_aborted(); next.clear()) {
       for (const voxel_position& position : core_) {
         if (++counter > per_pass) {
           if (++pass == passes) {
@@ -116,7 +116,7 @@ class region {
   // At least one layer. The outermost is the new border.
   void add_layers(int layers) {
     const progress_bar bar("BFS expand", layers - 1);
-    for (int left = layers - 1; !border_.empty(); --left) {
+    for (int left = layers - 1; !border_.empty() && !operation_aborted(); --left) {
       positions next;
       for (const voxel_position& position : border_) {
         each_index_around(all_neighbours, position, [&](const voxel_position& next_voxel, size_t at, size_t) {
@@ -141,6 +141,7 @@ class region {
       const positions surface = std::exchange(border_, {});
       border_.reserve(surface.size());
       for (const voxel_position& position : surface) {
+        if (abort_wanted()) return;
         border_.push_back(position);
         if (fill_pocket(plane, position, size, tunables.pocketdepth)) {
           std::for_each(pocket_.rbegin(), pocket_.rend(),
@@ -229,7 +230,8 @@ static uint8_t fill_class() {
   return static_cast<uint8_t>(curview && is_class(curview->colorize) ? curview->colorize : 6);
 }
 
-int voxel_bfs(int x, int y, int z, int onlysteps) {
+std::optional<int> voxel_bfs(int x, int y, int z, int onlysteps) {
+  forget_abort();
   voxelfield* const volume = curvoxelfield;
   const auto within = [](int value, int size) { return value >= 0 && value < size; };
   if (!volume || !within(x, volume->size[0]) || !within(y, volume->size[1]) || !within(z, volume->size[2])) {
@@ -245,8 +247,7 @@ int voxel_bfs(int x, int y, int z, int onlysteps) {
   volume->changed |= VOLUME_CHANGED;
   const std::unique_ptr<extrafield, void (*)(extrafield*)> mark_at_the_end(classes, extrafield_changed);
   const std::optional<int> counter = grown.flood_core(tunables.distance);
-  if (!counter) return 0;
-  if (onlysteps == 0) return *counter;
+  if (!counter || onlysteps == 0) return counter;
   grown.add_layers(tunables.addlayers < 0 ? tunables.distance : tunables.addlayers);
   if (onlysteps == 1) return tunables.distance - 1;
   grown.close_pockets(tunables);

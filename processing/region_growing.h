@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "core/export.h"
 #include "volume/voxels.h"
@@ -25,8 +26,9 @@ ZT_API region_tunables bfs_tunables;
 ZT_API int bfs_init(var_scope* parent);
 
 // Grows in the current volume: 0 the core alone, 1 with its layers, any other value with the pockets, too.
-// The result is what is left to do: 0 after the full run or when nothing was done.
-ZT_API int voxel_bfs(int x, int y, int z, int onlysteps);
+// The result is what is left to do: 0 after the full run or when nothing was done. There is none when the
+// core is larger than a region may be. Then a part is marked, as after the abort key.
+ZT_API_CLASS std::optional<int> voxel_bfs(int x, int y, int z, int onlysteps);
 
 // The number of groups of touching positions in a queue of voxel_position, which is left sorted by group, a
 // separator with a negative x behind each.
