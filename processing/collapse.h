@@ -27,7 +27,8 @@ ZT_API_CLASS std::span<const collapse_mode> collapse_modes();
 ZT_API_CLASS int collapsed_extent(const collapse_mode& mode, const voxelfield& source, int axis, int p2);
 
 // Computes the blocks of `out` from `from` to `to`, which has that extent along the axis and the source's
-// other sizes, and gives it the source's placement and metadata. The number of voxels; 0 without "Norm".
+// other sizes, and gives it the source's placement and metadata. The number of voxels; 0 where there are no
+// grey values.
 ZT_API int64_t voxel_grey_collapse(voxelfield* out, const ef_vector* from, const ef_vector* to,
                                    voxelfield* source, int axis, int mode, int a, int b, int p1, int p2,
                                    int progress);

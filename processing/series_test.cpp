@@ -307,6 +307,20 @@ voxelfield* diffusion_series(const std::vector<diffusion>& tensors) {
 
 }  // namespace
 
+TEST_CASE("colours are not mixed as if they were grey values") {
+  const volume_world world;
+  voxelfield* const source = make_volume("picture", sizes(4, 2, 3));
+  source->type = VOL_RGB;
+  voxelfield* const result = result_for(*source, 2, 1);
+  const ef_vector end = result->size;
+  const auto collapse = [&](int mode) {
+    return voxel_grey_collapse(result, &ef_vector_null, &end, source, 2, mode, 0, 0, 0, 1, 0);
+  };
+  CHECK(collapse(3) == 0);
+  CHECK(collapse(9) == 4 * 2);  // takes whole voxels
+  CHECK(voxel_grey_subsample(result, source, 1, 1, 3, 3) == 0);
+}
+
 TEST_CASE("maps of diffusion tensors") {
   const volume_world world;
   vec_init();
