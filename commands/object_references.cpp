@@ -6,12 +6,12 @@
 #include <string>
 
 #include "commands/object_references.h"
-#include "core/matrix.h"
 #include "core/tokenise.h"
 #include "gui/window.h"
 #include "language/vars.h"
 #include "view/view.h"
 #include "volume/field_access.h"
+#include "volume/placement.h"
 
 static constexpr int longest_reference = 255;
 
@@ -137,14 +137,14 @@ static bool is_world_mark(char c) { return c == 'g' || c == 'G'; }
 // False without a volume.
 static bool nearest_axis(int world_axis, int* axis, bool* reversed) {
   if (!curvoxelfield) return false;
-  double inverse[9];
-  matrix_invert(curvoxelfield->v2w, inverse);
-  const auto along = [&](int i) { return inverse[3 * i + world_axis]; };
+  const vector3 axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+  const auto [x, y, z] = volume_axes_along(*curvoxelfield, axes[world_axis]);
+  const double along[] = {x, y, z};
   *axis = 0;
   for (int i = 1; i < 3; ++i) {
-    if (std::abs(along(i)) > std::abs(along(*axis))) *axis = i;
+    if (std::abs(along[i]) > std::abs(along[*axis])) *axis = i;
   }
-  *reversed = along(*axis) < 0;
+  *reversed = along[*axis] < 0;
   return true;
 }
 

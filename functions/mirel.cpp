@@ -147,7 +147,7 @@ bool read_argument(func_call& call, const char* label, world_direction& value) {
 
 static const char* local_axis(world_direction direction) {
   if (!direction.vector || !curvoxelfield) return nullptr;
-  const auto local = if_finite(world_to_voxel(*curvoxelfield).turn(*direction.vector));
+  const auto local = if_finite(volume_axes_along(*curvoxelfield, *direction.vector));
   if (!local) return nullptr;
   const double components[3] = {local->x, local->y, local->z};
   return vec_getmaxaxis_str(components, 0);

@@ -277,6 +277,15 @@ TEST_CASE("world axes stand for those of the current volume") {
   CHECK(parse_getaxis2(&cursor, &axis) == 0);
   CHECK(axis == 0);
   CHECK(parse_getaxis2(&cursor, &axis) == 1);
+
+  // Slices that lean by 20 degrees lie along z, thick or not.
+  euler_to_tmatrix(20, 0, 0, volume->turn);
+  volume->scale[2] = 30;
+  voxel_make_matrix(volume);
+  text = "gz";
+  cursor = text.data();
+  CHECK(parse_getaxis(&cursor, &axis) == 0);
+  CHECK(axis == 2);
 }
 
 TEST_CASE("single axes, types and colours") {

@@ -48,6 +48,15 @@ affine_map voxel_to_world(const voxelfield& volume) {
 
 affine_map world_to_voxel(const voxelfield& volume) { return inverse(voxel_to_world(volume)); }
 
+vector3 volume_axes_along(const voxelfield& volume, const vector3& direction) {
+  const auto along = [&](int axis) {
+    const vector3 step = {volume.v2w[axis], volume.v2w[3 + axis], volume.v2w[6 + axis]};
+    const double size = length(step);
+    return size > 0 ? dot(step, direction) / size : 0;
+  };
+  return {along(0), along(1), along(2)};
+}
+
 int volume_checkclip(voxelfield* volume) {
   for (int i = 0; i < volume->dimensions; ++i) {
     int32_t& min = volume->clip.min[i];

@@ -11,6 +11,8 @@ ZT_API voxelfield* voxel_make_matrix(voxelfield* volume);  // after every change
 ZT_API void voxel_turn_matrix_init(voxelfield* volume);
 ZT_API_CLASS affine_map voxel_to_world(const voxelfield& volume);
 ZT_API_CLASS affine_map world_to_voxel(const voxelfield& volume);  // not finite when the volume is flat
+// How closely each axis follows a direction in the world, however long the voxels are.
+ZT_API_CLASS vector3 volume_axes_along(const voxelfield& volume, const vector3& direction);
 // The directions of the voxel axes in the patient, row by row, as other programs want them. DICOM slices lie
 // unturned in the world, whatever their orientation, until somebody turns them.
 const double* volume_patient_axes(const voxelfield& volume);
