@@ -2,6 +2,7 @@
 #pragma once
 
 #include "modules/renderer_common/plain_rays_testing.h"
+#include "processing/deformation.h"
 
 struct plain_slice_fields {
   std::function<int(const voxels<uint16_t>& norm, int x, int y, int z)> grey;
@@ -45,7 +46,7 @@ class plain_slices {
     x = column % width;
 
     const rvox at = position(0);
-    const int voxel[] = {at.x >> 16, at.y >> 16, at.z >> 16};
+    int voxel[] = {at.x >> 16, at.y >> 16, at.z >> 16};
     bool dimmed = false;
     for (int i = 0; i < 3; ++i) {
       if (voxel[i] < std::max(volume.clip.min[i], 0) ||
@@ -57,7 +58,12 @@ class plain_slices {
     const int record = f.record(norm, classes, voxel[0], voxel[1], voxel[2]);
     dimmed |=
         r.classes[record].opacity == 0 || s.cut(r.classes[record].options, voxel[0], voxel[1], voxel[2]);
-    int class_row = f.raw_rows && r.flags & RENDERER_MOVECLASS ? record : volume.classmap[record];
+    int class_row = volume.classmap[record];
+    if (f.raw_rows && r.flags & RENDERER_MOVECLASS) {
+      deformstack_apply(voxel);
+      const bool there = contains(classes, {voxel[0], voxel[1], voxel[2]});
+      class_row = there ? f.record(norm, classes, voxel[0], voxel[1], voxel[2]) : 0;
+    }
     if (r.flags & RENDERER_SYMPAL) class_row = volume.classmap[0];
     if (r.flags & RENDERER_INVPAL) class_row += 256;
     uint32_t opacity = r.classes[class_row].opacity;

@@ -117,9 +117,9 @@ std::array<slice_look, 256> slice_looks(const scene& what, bool raw_rows) {
     const int row = number + inverted;
     const clut_class &record = instance.classes[i], &shown = instance.classes[row];
     // Slices show what is hidden, too, only weaker.
-    const bool hidden = record.opacity == 0 || shown.opacity == 0;
-    looks[i] = {&what.color(row, 0), shown.opacity ? shown.opacity : 0xffff, record.options, hidden,
-                number < first_unmarked};
+    looks[i] = {&what.color(row, 0), shown.opacity ? shown.opacity : 0xffff,
+                record.options,      record.opacity == 0,
+                shown.opacity == 0,  number < first_unmarked};
   }
   return looks;
 }

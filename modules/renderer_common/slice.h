@@ -2,7 +2,7 @@
 // the positions of a series. A policy says what a voxel is:
 //
 //   struct my_voxels {
-//     static constexpr bool raw_rows;               // "MoveClass" takes class numbers for rows of colours
+//     static constexpr bool raw_rows;               // "MoveClass" deforms classes; their numbers are rows
 //     explicit my_voxels(const scene& what);
 //     int record(ptrdiff_t voxel) const;            // of the class records
 //     uint32_t value(ptrdiff_t voxel) const;        // grey
@@ -26,6 +26,7 @@
 #include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/samplers.h"
 #include "net/position_bus.h"
+#include "processing/deformation.h"
 #include "volume/placement.h"
 
 enum slice_mode : int { SLICE_GREY, SLICE_MIP, SLICE_MIIP, SLICE_CVP, SLICE_RGB, SLICE_NORMRGB };
@@ -55,9 +56,9 @@ struct voxel_box {
 struct slice_look {
   const clut_color* colors;
   uint32_t opacity;
-  uint32_t options;  // they choose the cut planes
-  bool dimmed;
-  bool takes_marks;  // marked grey values have colours of their own
+  uint32_t options;   // they choose the cut planes
+  bool hidden, pale;  // the record, or that of its colours
+  bool takes_marks;   // marked grey values have colours of their own
 };
 
 // The tiles of a view, and what their pixels are made from.
@@ -211,12 +212,15 @@ class slice_kernel {
     const uint8_t* const overlay = what_.overlay;
     const uint16_t* const values = greys.data();
     const slice_look* const looks = looks_.data();
+    const bool deformed = Voxels::raw_rows && instance_.flags & RENDERER_MOVECLASS && from.what.classes &&
+                          deformstack_count() > 0;
     const Voxels voxels = from.voxels;
     each_pixel(line, span, part.left, step, [=, this, &from](int x, const rvox& at) {
       const ptrdiff_t voxel = (at.x >> 16) + (at.y >> 16) * row + (at.z >> 16) * slice;
-      const slice_look& look = looks[voxels.record(voxel)];
-      const bool dimmed = look.dimmed | (x < bright.first) | (x >= bright.end);
-      const int shift = dimmed || (cuts && what_.is_cut(look.options, at)) ? 2 : 0;
+      const slice_look& own = looks[voxels.record(voxel)];
+      const slice_look& look = deformed ? looks[deformed_class(from.what, at)] : own;
+      const bool dimmed = own.hidden | look.pale | (x < bright.first) | (x >= bright.end);
+      const int shift = dimmed || (cuts && what_.is_cut(own.options, at)) ? 2 : 0;
       hits[x] = at;
       if (!grey) [[unlikely]] {
         pixels[x] = mode_ == SLICE_RGB ? packed_color(from.what, voxel) : direction_color(from.what, voxel);
@@ -277,6 +281,11 @@ class slice_kernel {
       }
       for (int x = 0; x < count; ++x) greys[x] = std::max(greys[x], best[x]);
     }
+  }
+
+  static int deformed_class(const scene& from, const rvox& at) {
+    const voxels<const uint8_t> classes = {from.classes, from.size[0], from.size[1], from.size[2]};
+    return deformed_value(classes, at.x >> 16, at.y >> 16, at.z >> 16);
   }
 
   static rpix packed_color(const scene& from, ptrdiff_t voxel, uint32_t opacity) {

@@ -97,11 +97,14 @@ struct plane_world : slice_world {
 
 TEST_CASE_FIXTURE(plane_world, "slices of grey values") {
   run_command(instance->type, "FSXY_CVPTOL", "700");
+  const deform_entry aside = {deform_map_move, {}, {2, -1, 3}, {}, {}};
+  deformstack_push(&aside);
   compare_all(
       {.grey = [](const auto& norm, int x, int y, int z) { return int{norm(x, y, z)}; },
        .record = [](const auto&, const auto& classes, int x, int y, int z) { return int{classes(x, y, z)}; },
        .tolerance = 700,
        .raw_rows = true});
+  deformstack_clear();
   run_command(instance->type, "FSXY_CVPTOL", "20");
 }
 
