@@ -38,6 +38,8 @@ with Server(program, sample=True) as server:
     user.value("$root.view.Main.viewflags = 3")  # only what the renderers draw
     head = user.picture("Main")
     check(any(head[1]), "the sample shows")
+    user.line.command("MARKCC 33-37 ${$root.view.Main.colorize}")
+    check(any(user.picture("Main")[1]), "what people mark in it does not vanish")
 
     check(user.value("$root.view.Main.size.x = 100") == "100", "a new size")
     check(user.picture("Main")[0] == 100, "a picture of the new size")
