@@ -1,6 +1,7 @@
 // The renderer "plot": a line chart of the meshes that are locked to its view.
 #include <algorithm>
 #include <cfloat>
+#include <climits>
 #include <cmath>
 #include <cstring>
 #include <optional>
@@ -167,11 +168,16 @@ class chart {
 
   void draw_ticks() const {
     const numberFormatter format_x = format(x_), format_y = format(y_);
+    int free = INT_MIN;  // where the next label has room
     x_.each_tick([&](double value) {
       const int x = column(value);
       line(x, bottom_, x, bottom_ + glyphs_.height / 2, plot_.axes);
       if (plot_.flags[AXIS_X] & GRID_LINES) line(x, bottom_, x, top_, plot_.axes);
-      write_centred(format_x.toString(value).c_str(), x, bottom_ + glyphs_.height, plot_.label_text);
+      const std::string text = format_x.toString(value);
+      const int half = static_cast<int>(text.size()) * glyphs_.width / 2;
+      if (x - half < free) return;
+      write_centred(text.c_str(), x, bottom_ + glyphs_.height, plot_.label_text);
+      free = x + half + glyphs_.width;
     });
     y_.each_tick([&](double value) {
       const int y = row(value);

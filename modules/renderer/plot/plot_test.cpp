@@ -103,6 +103,19 @@ TEST_CASE_FIXTURE(chart_world, "charts without curves, of constants and of what 
   draw();
 }
 
+TEST_CASE_FIXTURE(chart_world, "labels that would run into each other are left out") {
+  add_curve("Main", {{0, 0, 0}, {1e6, 1, 0}});
+  const picture<rpix> pixels = draw();
+  int longest = 0, first = 0, blanks = 0;
+  for (int x = 12; x < pixels.width; ++x) {
+    blanks = color(pixels(x, bottom + 10)) == 'w' ? 0 : blanks + 1;
+    if (blanks > 1) first = x + 1;
+    longest = std::max(longest, x + 1 - first);
+  }
+  CHECK(longest > 4 * 5);
+  CHECK(longest <= 4 * 7);  // letters of "1000000"
+}
+
 TEST_CASE_FIXTURE(chart_world, "PLOT_COLOR") {
   const auto run = [this](const char* args) { return run_command(instance->type, "PLOT_COLOR", args); };
   CHECK(run("") == "501 Usage: PLOT_COLOR ([opts])\n");
