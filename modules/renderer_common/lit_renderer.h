@@ -93,6 +93,7 @@ class lit_renderer {
     row.handler = tcp_cmd_integer;
     row.value = &settings.gradient_distance;
     row.maximum = 6553600;
+    row.view_flags = VIEW_RERENDER;
     return row;
   }
   static cmdentry groove_command(const char* name) {
@@ -103,6 +104,7 @@ class lit_renderer {
     row.value = &settings.groove_depth;
     row.minimum = -1;
     row.maximum = 1;
+    row.view_flags = VIEW_RERENDER;
     return row;
   }
 

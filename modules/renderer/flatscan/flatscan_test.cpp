@@ -44,8 +44,11 @@ TEST_CASE_FIXTURE(grey_world, "clouds of grey values look the same on every kind
 }
 
 TEST_CASE_FIXTURE(grey_world, "normals of grey values with grooves and other distances") {
-  run_command(instance->type, "FS_GRADPLACE", "30000");
-  run_command(instance->type, "FS_GROOVE", "0.4");
+  for (const auto& [command, value] : {std::pair("FS_GRADPLACE", "30000"), std::pair("FS_GROOVE", "0.4")}) {
+    where->changed = 0;
+    run_command(instance->type, command, value);
+    CHECK((where->changed & VIEW_RERENDER) != 0);
+  }
   for (const int mode : {0, 2, 4, 5, 11}) {
     instance->rendermodenum = mode;
     CHECK(compare(30000, 0.4) > 0);

@@ -120,7 +120,8 @@ cmdentry slice_commands[] = {
      .help = "CVP tolerance level (int).",
      .handler = tcp_cmd_integer,
      .value = &slab_tolerance,
-     .maximum = 65535},
+     .maximum = 65535,
+     .view_flags = VIEW_RERENDER},
     {},
 };
 
