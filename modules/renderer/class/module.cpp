@@ -71,10 +71,6 @@ cmdentry class_commands[] = {
     lit::distance_command("CLASS_MAKEDIST"),
     lit::gradient_command("CLASS_GRADPLACE"),
     lit::groove_command("CLASS_GROOVE"),
-    {},
-};
-
-cmdentry region_commands[] = {
     {"CLASS_FILLCONNECTED", "Fill connected components (x y z fromset toset)",
      mod_render_class_fillconnected},
     {"CLASS_FINDCOLOR", "Find colored voxels (set [direction] [rep])", mod_render_class_findcolor},
@@ -88,6 +84,7 @@ cmdentry region_commands[] = {
     voxel_command("CLASS_MARKCD", "Remark class. (dmin dmax fromset toset)", mod_render_class_markcd),
     {},
 };
+cmdentry* const region_commands = class_commands + 3;  // which slices have, too
 
 void class_reregister_xy() {
   command_register(&slice_type.bindings.command, "XY commands", region_commands, class_reregister_xy, 3, 500);
@@ -97,7 +94,6 @@ void class_reregister_xy() {
 void class_reregister_3d() {
   command_register(&class_type.bindings.command, "Class_specials", class_commands, class_reregister_3d, 3,
                    500);
-  command_register(&class_type.bindings.command, "XY commands", region_commands, class_reregister_3d, 3, 500);
   renderer_register(nullptr, "Class", &class_type, class_reregister_3d, 3, 500);
 }
 
@@ -113,7 +109,6 @@ int mod_renderer_class_init(void*) {
 int mod_renderer_class_exit(void*) {
   renderer_unregister(nullptr, "Class");
   command_unregister(&class_type.bindings.command, "Class_specials");
-  command_unregister(&class_type.bindings.command, "XY commands");
   renderer_unregister(nullptr, "Greyplane12");
   command_unregister(&slice_type.bindings.command, "XY commands");
   return 0;
