@@ -33,7 +33,10 @@ class Program:
 
 program = sys.argv[1]
 with Server(program, sample=True) as server:
+    server.line().command("CECHO ${$root.view.Main.size.x = 300}")
     user = Program(server)
+    check(user.picture("Main")[0] == 300, "the view keeps the size that it was given first")
+    user.value("$root.view.Main.size.x = 256")
     check("300-Zemtal" in user.line.command("RENDERER_TYPE"), "the renderer types are listed")
     user.value("$root.view.Main.viewflags = 3")  # only what the renderers draw
     head = user.picture("Main")
