@@ -85,10 +85,22 @@ constexpr scene_kind<lamina> planes = {
     .frame = [](const lamina& plane) -> const char* { return plane.FrameOfReference; },
 };
 
+// Registrations lie in the list with the way back in front of the way there.
+MRRegistration* way_there(MRRegistration* half) {
+  MRRegistration* const next = half ? half->next : nullptr;
+  const bool returns = next && strcmp(half->from, next->to) == 0 && strcmp(half->to, next->from) == 0;
+  return returns ? next : half;
+}
+
 constexpr scene_kind<MRRegistration> registrations = {
     .name = "registration",
-    .find = [](const char* name) { return MRRegistrationFindByName(name); },
-    .number = [](int n) { return MRRegistrationGetByNumber(n); },
+    .find = [](const char* name) { return way_there(MRRegistrationFindByName(name)); },
+    .number =
+        [](int n) {
+          MRRegistration* found = way_there(MRRegistrationGetByNumber(0));
+          while (found && n-- > 0) found = way_there(found->next);
+          return found;
+        },
     .name_of = [](const MRRegistration& map) -> const char* { return map.name; },
     .end =
         [](MRRegistration* map) {
