@@ -16,6 +16,7 @@ static MRRegistration* newest = nullptr;
 // ---- The list ----
 
 MRRegistration* MRRegistrationFindByTargets(const char* from, const char* to) {
+  if (!from || !to) return nullptr;
   return list_find(newest, [=](const MRRegistration& half) {
     return strcmp(half.from, from) == 0 && strcmp(half.to, to) == 0;
   });

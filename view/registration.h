@@ -26,6 +26,7 @@ ZT_API MRRegistration* MRRegistrationAddHalf(const char* name, const char* from,
 // Computes the other half anew and returns it. Null for a map that cannot be inverted, which has none.
 ZT_API MRRegistration* MRRegistrationUpdatePair(const MRRegistration* half);
 ZT_API int MRRegistrationDel(MRRegistration* half);  // only this half; 1 when it is not there
+// Null also for a frame that is null, as that of a view without a volume is.
 ZT_API MRRegistration* MRRegistrationFindByTargets(const char* from, const char* to);
 ZT_API MRRegistration* MRRegistrationGetByNumber(int n);            // halves, the newest first
 ZT_API MRRegistration* MRRegistrationFindByName(const char* name);  // the newest half

@@ -84,6 +84,9 @@ TEST_CASE("a registration leads both ways") {
   CHECK(text_of(vector_of(back->translation)) == "-1 -2 -3");
   CHECK(MRRegistrationFindByName("map") == back);
   CHECK(MRRegistrationFindByTargets("a", "B") == nullptr);
+  const char* const no_frame = view_get_FoR(world.add("empty"));
+  CHECK(MRRegistrationFindByTargets("A", no_frame) == nullptr);
+  CHECK(MRRegistrationFindByTargets(no_frame, "B") == nullptr);
 
   voxelfield* const volume = make_volume("head", sizes(4, 4, 4));
   view& main = *world.add("Main");
