@@ -172,9 +172,7 @@ bool is_shown(view& where, const MirelMesh& mesh) {
 
 void draw_meshes(const scene_canvas& scene, const MirelMesh* only) {
   view& where = scene.where;
-  const int width = where.width / std::max(where.mosaic_x, 1),
-            height = where.height / std::max(where.mosaic_y, 1);
-  const int left = where.mosaic_dx * width, top = where.mosaic_dy * height;
+  const auto [left, top, width, height] = view_own_tile(where);
   const scene_canvas tile = {scene.where, scene.over.within(left, top, left + width, top + height),
                              scene.project};
   // Expressions in labels may end meshes.

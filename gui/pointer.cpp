@@ -7,6 +7,7 @@
 #include "core/paths.h"
 #include "gui/input_bindings.h"
 #include "gui/window.h"
+#include "view/projection.h"
 #include "view/render.h"
 #include "volume/placement.h"
 #include "volume/volume_object.h"
@@ -26,12 +27,9 @@ void store(const vector3& from, double (&to)[3]) {
 vector3 point_in_front(const view& where, int x, int y) {
   constexpr double half_degree = 0.008726646259971648;  // in radians
   const double forward = 0.09765625 - where.vwinorigin.z;
-  const auto from_middle = [](int position, int size, int tiles, int tile, double origin) {
-    const int width = size / std::max(tiles, 1);
-    return position - width * (tile + origin) - 0.5;
-  };
-  double right = from_middle(x, where.width, where.mosaic_x, where.mosaic_dx, where.vwinorigin.x);
-  double down = from_middle(y, where.height, where.mosaic_y, where.mosaic_dy, where.vwinorigin.y);
+  const view_tile tile = view_own_tile(where);
+  double right = x - tile.x - tile.width * where.vwinorigin.x - 0.5;
+  double down = y - tile.y - tile.height * where.vwinorigin.y - 0.5;
   switch (where.camgeometry) {
     case PARALLEL:
       right *= where.zoom * where.aspect.x / where.height;

@@ -16,6 +16,13 @@ eye view_eye(const view& where, int side) {
           side * where.stereo_comp * where.width};
 }
 
+view_tile view_own_tile(const view& where) {
+  if (where.camgeometry != SLICE) return {0, 0, where.width, where.height};  // bodies fill the picture
+  const int width = where.width / std::max(where.mosaic_x, 1),
+            height = where.height / std::max(where.mosaic_y, 1);
+  return {where.mosaic_dx * width, where.mosaic_dy * height, width, height};
+}
+
 view_projection::view_projection(const view& where, int side)
     : geometry_(where.camgeometry), down_(where.vdown), nearer_(where.vwinorigin.z) {
   const eye from = view_eye(where, side);
@@ -30,12 +37,9 @@ view_projection::view_projection(const view& where, int side)
   scale_x_ = geometry_ == SLICE ? where.zoom * where.aspect.x : scale / where.aspect.x;
   scale_y_ = geometry_ == SLICE ? where.zoom * where.aspect.y : scale / where.aspect.y;
 
-  const auto middle = [](int size, int tiles, int tile, double origin) {
-    const int width = size / std::max(tiles, 1);
-    return std::floor(width * (tile + origin));
-  };
-  middle_x_ = middle(where.width, where.mosaic_x, where.mosaic_dx, where.vwinorigin.x) + from.shift;
-  middle_y_ = middle(where.height, where.mosaic_y, where.mosaic_dy, where.vwinorigin.y);
+  const view_tile tile = view_own_tile(where);
+  middle_x_ = tile.x + std::floor(tile.width * where.vwinorigin.x) + from.shift;
+  middle_y_ = tile.y + std::floor(tile.height * where.vwinorigin.y);
   if (geometry_ == PARALLEL) middle_x_ -= 1;  // as its rays
 }
 

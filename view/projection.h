@@ -14,6 +14,12 @@ struct eye {
 // 1: of the right eye, -1: of the left one. Without stereo both are in the view's position.
 ZT_API eye view_eye(const view& where, int side);
 
+// The part of the picture that shows the view's own position: one of several slices, or all of it.
+struct view_tile {
+  int x, y, width, height;
+};
+ZT_API view_tile view_own_tile(const view& where);
+
 class ZT_API_CLASS view_projection {
  public:
   explicit view_projection(const view& where, int side = 1);
