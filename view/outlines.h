@@ -1,5 +1,6 @@
 // Meshes that show in other views where a view looks: whoever wants one makes a mesh of the type "MRView"
-// with the view's name as its id. The renderers reshape it with each frame.
+// with the view's name as its id. The renderers reshape it with each frame, and it goes with
+// the view.
 #pragma once
 
 #include "core/export.h"

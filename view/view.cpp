@@ -15,6 +15,7 @@
 #include "gui/window.h"
 #include "language/command.h"
 #include "language/sync.h"
+#include "objects/mesh.h"
 #include "view/position_file.h"
 #include "view/view_settings.h"
 #include "volume/linked_list.h"
@@ -152,6 +153,7 @@ int view_destroy_view(view* where, int with_window) {
   sync_remove_base(where, sizeof *where);
   view_mark_all_for_disp_with(VIEW_MERGE);
   view_remove_vars(where);
+  if (MirelMesh* const outline = mesh_get_byidtype(where->name, "MRView")) mesh_del(outline);
   if (with_window) view_destroy_visual(where);
   free_view(where);
   view_list_changed();

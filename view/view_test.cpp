@@ -10,6 +10,7 @@
 #include "gui/event_loop.h"
 #include "gui/window.h"
 #include "language/sync.h"
+#include "objects/mesh.h"
 #include "view/view_testing.h"
 #include "volume/placement.h"
 
@@ -108,6 +109,8 @@ TEST_CASE("the newest view follows the current one") {
   world.add("first");
   view* const second = world.add_current("second");
   view* const third = world.add("third");
+  zt_strncpy((new MirelMesh)->type, "MRView", sizeof MirelMesh::type);
+  zt_strncpy(mesh_get_bynumber(0)->id, "second", sizeof MirelMesh::id);
   CHECK(std::string(root_var("view.current.name")->as_string()) == "second");
   CHECK(view_destroy_view(second, 0) == 0);
   CHECK(curview == third);
@@ -115,7 +118,8 @@ TEST_CASE("the newest view follows the current one") {
   CHECK((third->changed & VIEW_MERGE) != 0);
   CHECK(std::string(root_var("view.current.name")->as_string()) == "third");
   CHECK(root_var("view.second") == nullptr);
-  CHECK(view_destroy_view(second, 0) == 0);  // unknown by now
+  CHECK(mesh_get_byid("second") == nullptr);  // which showed where it looked
+  CHECK(view_destroy_view(second, 0) == 0);   // unknown by now
   view_destroy_all_views();
   CHECK(curview == nullptr);
   CHECK(currenderer == nullptr);
