@@ -1,5 +1,6 @@
 // Cameras that move by themselves: along a recorded flight, or as another running program moves them.
 #include <cstdio>
+#include <cstring>
 #include <memory>
 
 #include "commands/command_call.h"
@@ -31,6 +32,8 @@ int view_play(cmdentry* row, cmd_context* context, char* args) {
   stream file(open_path_stream(path.c_str()));
   char line[1024];
   if (!file || !fgets(line, sizeof line, file.get())) return call.fail("Can't read the file.");
+  // Whatever the line says, others have one of another length: their bytes would become a camera.
+  if (strlen(line) != header_bytes) return call.fail("This is no file of camera positions.");
   posfile_stop(where);
   where->position_file = file.release();
   where->playdir = PLAY_FORWARD;
