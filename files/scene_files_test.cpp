@@ -10,6 +10,7 @@
 #include <sstream>
 #include <string>
 
+#include "core/file_access.h"
 #include "objects/mesh.h"
 #include "objects/tristrip.h"
 #include "volume/volume_testing.h"
@@ -41,6 +42,7 @@ struct folder : volume_world {
 TEST_CASE("a mesh comes back as it was saved") {
   const folder here;
   MirelMesh mesh, read;
+  mesh.color = {0xffff, 0, 0x1234, 0xffff};
   for (int i = 0; i < 5; ++i) mesh.addVertexLine({0.5 * i, -i + 0.25, 100.0 * i});
   mesh.addLine(-1);
   mesh.addLabel(2, "# not a comment ${$n = 1}");
@@ -57,6 +59,8 @@ TEST_CASE("a mesh comes back as it was saved") {
   CHECK(read.labels[0].text == "# not a comment ${$n = 1}");
   CHECK(read.getAttribute("elabel/0") == read.labels[0].text);  // a file runs nothing
   CHECK(read.labels[1].vertex == 4);
+  REQUIRE(load_scene_file(here.file("a.msa.gz").c_str(), MAGIC_MSA) == 0);
+  CHECK(std::string(mesh_get_bynumber(0)->color_text) == "ffff 0000 1234 ffff");  // what scripts see
 }
 
 TEST_CASE("files of meshes with gaps and errors") {

@@ -195,6 +195,11 @@ int MirelMesh::fixup() {
   return changed;
 }
 
+void MirelMesh::set_color(const ggi_color& wanted) {
+  color = wanted;
+  snprintf(color_text, sizeof color_text, "%04x %04x %04x %04x", color.r, color.g, color.b, color.a);
+}
+
 void MirelMesh::reallocVertexColors() { vertexcolors.assign(vertices.size(), color); }
 void MirelMesh::reallocLineColors() { linecolors.assign(lines.size(), color); }
 
@@ -220,7 +225,8 @@ mesh_label* MirelMesh::addLabel(int vertex, const std::string& text, int placeme
 
 const std::vector<MirelMesh*>& all_meshes() { return list; }
 
-int mesh_add(MirelMesh*) {
+int mesh_add(MirelMesh* mesh) {
+  mesh->set_color(mesh->color);
   list_changed();
   return 0;
 }

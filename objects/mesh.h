@@ -87,8 +87,10 @@ class ZT_API_CLASS MirelMesh : public MirelObject {
   // The vertex of a line entry; null where a line ends.
   const vector3* point_at(size_t entry) const;
 
+  void set_color(const ggi_color& wanted);  // once the mesh is listed; mesh_add() tells of an earlier one
+
   ggi_color color = {0xffff, 0xffff, 0xffff, 0xffff};
-  char color_text[32] = "ffff ffff ffff ffff";  // as scripts write it
+  char color_text[32] = "ffff ffff ffff ffff";  // as scripts see it
   int32_t visflags = MESH_DEFAULT;
   int32_t system = 0;  // whoever made it says so
   char id[32] = "";
