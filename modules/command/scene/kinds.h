@@ -8,6 +8,7 @@
 #include <string>
 
 #include "commands/command_call.h"
+#include "commands/object_references.h"
 #include "core/global_state.h"
 #include "core/tokenise.h"
 #include "language/reply.h"
@@ -27,6 +28,12 @@ struct scene_kind {
   void (*transform)(Object*, const affine_map& map);
   vector3 (*centre)(const Object&);
   const char* (*frame)(const Object&);  // of reference
+  // For those that can be drawn in several ways.
+  const bitname* parts = nullptr;  // which there are
+  int32_t& (*shown)(Object&) = nullptr;
+  void (*paint)(Object&, const ggi_color& color) = nullptr;
+  // For those with control points. 1 when there is no such one.
+  int (*move_point)(Object*, int point, const vector3& way) = nullptr;
 };
 
 template <const auto& Kind>
@@ -60,10 +67,30 @@ int delete_object(cmdentry* row, cmd_context* context, char* args) {
   return scene_changed(call);
 }
 
-// "-v": as the current view sees it.
-inline const view* relative_view(command_call& call) {
+template <const auto& Kind>
+int show_object(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name parts [color])");
+  auto* const object = read_object<Kind>(call);
+  if (call.answered()) return 0;
+  int32_t shown = Kind.shown(*object);
+  call.read("parts", parse_getnamedbits, &shown, Kind.parts);
+  const bool painted = !call.answered() && call.rest();
+  ggi_color color;
+  if (painted) call.read("color", parse_getcolor_a, &color);
+  if (call.answered()) return 0;
+  Kind.shown(*object) = shown;
+  if (painted) Kind.paint(*object, color);
+  return scene_changed(call);
+}
+
+// "-v": as the current view sees it. "-p": one control point only, else -1.
+inline const view* relative_view(command_call& call, int* point = nullptr) {
   bool relative = false;
-  while (call.option("v", command_call::end_options)) relative = true;
+  while (const char option = call.option(point ? "vp" : "v", command_call::end_options)) {
+    if (option == 'v') relative = true;
+    if (option == 'p') *point = call.int_in(0, INT32_MAX, "-p point");
+    call.number_from(1);
+  }
   return relative ? call.current_view() : nullptr;
 }
 
@@ -75,8 +102,10 @@ inline vector3 read_vector(command_call& call, const char* what) {
 
 template <const auto& Kind>
 int move_object(cmdentry* row, cmd_context* context, char* args) {
-  command_call call(row, context, args, "([-v] name vector)");
-  const view* const where = relative_view(call);
+  constexpr bool has_points = Kind.move_point != nullptr;
+  command_call call(row, context, args, has_points ? "([-v] [-p point] name vector)" : "([-v] name vector)");
+  int point = -1;
+  const view* const where = relative_view(call, has_points ? &point : nullptr);
   auto* const object = read_object<Kind>(call);
   vector3 way = read_vector(call, "vector");
   if (call.answered()) return 0;
@@ -86,6 +115,11 @@ int move_object(cmdentry* row, cmd_context* context, char* args) {
     // The object may lie in another frame than the view.
     if (const auto* const map = MRRegistrationFindByTargets(view_get_FoR(where), Kind.frame(*object))) {
       way = matrix_times(map->matrix, way);
+    }
+  }
+  if constexpr (has_points) {
+    if (point >= 0) {
+      return Kind.move_point(object, point, way) == 0 ? scene_changed(call) : call.fail("No such point.");
     }
   }
   Kind.transform(object, moved_by(way));

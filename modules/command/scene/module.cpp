@@ -24,6 +24,37 @@ namespace {
 
 bool is_current(const char* name) { return strcmp(name, ".") == 0; }
 
+// ---- What is drawn of them ----
+
+constexpr bitname patch_parts[] = {
+    {"Border", SPLINE_BORDER},   {"Grid", SPLINE_GRID},       {"Front", SPLINE_FRONT_LINES},
+    {"Back", SPLINE_BACK_LINES}, {"Label", SPLINE_LABEL},     {"Cut", SPLINE_CUT},
+    {"Handles", SPLINE_HANDLES}, {"Fill", SPLINE_FILL},       {"BackFill", SPLINE_BACK_FILL},
+    {"Shade", SPLINE_SHADE},     {"Normals", SPLINE_NORMALS}, {nullptr, 0},
+};
+constexpr bitname nurb_parts[] = {
+    {"Edges", NURB_EDGE_LINES},
+    {"Faces", NURB_FACE_LINES},
+    {"Inner", NURB_INNER_LINES},
+    {"Front", NURB_FRONT_LINES},
+    {"Back", NURB_BACK_LINES},
+    {"Label", NURB_LABEL},
+    {"Handles", NURB_HANDLES},
+    {"Fill", NURB_FRONT_SHEETS | NURB_OUTER_SHEETS},
+    {"BackFill", NURB_BACK_SHEETS | NURB_OUTER_SHEETS},
+    {"InnerFill", NURB_FRONT_SHEETS | NURB_INNER_SHEETS},
+    {"Shade", NURB_SHADE},
+    {"Arrows", NURB_ARROWS},
+    {nullptr, 0},
+};
+constexpr bitname strip_parts[] = {
+    {"Front", STRIP_FRONT_EDGES}, {"Back", STRIP_BACK_EDGES},
+    {"Label", STRIP_LABEL},       {"Fill", STRIP_FILL},
+    {"BackFill", STRIP_OUTLINE},  {"Shade", STRIP_SHADE},
+    {"NoFront", STRIP_NO_FRONT},  {"NoBack", STRIP_NO_BACK},
+    {"Gouraud", STRIP_GOURAUD},   {nullptr, 0},
+};
+
 // ---- Kinds ----
 
 constexpr scene_kind<MirelMesh> meshes = {
@@ -35,6 +66,9 @@ constexpr scene_kind<MirelMesh> meshes = {
     .transform = [](MirelMesh* mesh, const affine_map& map) { mesh->transform(map); },
     .centre = [](const MirelMesh& mesh) { return mesh.getcenter(); },
     .frame = [](const MirelMesh& mesh) -> const char* { return mesh.FoR; },
+    .parts = mesh_visflags_bitnames,
+    .shown = [](MirelMesh& mesh) -> int32_t& { return mesh.visflags; },
+    .paint = [](MirelMesh& mesh, const ggi_color& color) { mesh.set_color(color); },
 };
 
 constexpr scene_kind<spline> patches = {
@@ -46,6 +80,14 @@ constexpr scene_kind<spline> patches = {
     .transform = [](spline* patch, const affine_map& map) { spline_transform(patch, map); },
     .centre = [](const spline& patch) { return spline_estimate_center(patch); },
     .frame = [](const spline&) { return ""; },
+    .parts = patch_parts,
+    .shown = [](spline& patch) -> int32_t& { return patch.visflags; },
+    .paint = [](spline& patch, const ggi_color& color) { patch.color = color; },
+    .move_point =
+        [](spline* patch, int point, const vector3& way) {
+          if (point < 16) spline_move(patch, point / 4, point % 4, way);
+          return point < 16 ? 0 : 1;
+        },
 };
 
 constexpr scene_kind<nurb> nurbs = {
@@ -57,6 +99,15 @@ constexpr scene_kind<nurb> nurbs = {
     .transform = [](nurb* object, const affine_map& map) { nurb_transform(object, map); },
     .centre = [](const nurb& object) { return nurb_estimate_center(object); },
     .frame = [](const nurb&) { return ""; },
+    .parts = nurb_parts,
+    .shown = [](nurb& object) -> int32_t& { return object.visflags; },
+    .paint = [](nurb& object, const ggi_color& color) { object.color = color; },
+    .move_point =
+        [](nurb* object, int point, const vector3& way) {
+          if (point >= std::ssize(object->cpref)) return 1;
+          nurb_move(object, point, way);
+          return 0;
+        },
 };
 
 constexpr scene_kind<tristrip> strips = {
@@ -68,6 +119,9 @@ constexpr scene_kind<tristrip> strips = {
     .transform = [](tristrip* strip, const affine_map& map) { tristrip_transform(strip, map); },
     .centre = [](const tristrip& strip) { return tristrip_estimate_center(&strip); },
     .frame = [](const tristrip& strip) -> const char* { return strip.FoR; },
+    .parts = strip_parts,
+    .shown = [](tristrip& strip) -> int32_t& { return strip.flags; },
+    .paint = [](tristrip& strip, const ggi_color& color) { strip.front = strip.back = color; },
 };
 
 constexpr scene_kind<lamina> planes = {
@@ -164,6 +218,34 @@ int mesh_draw(cmdentry* row, cmd_context* context, char* args) {
   return call.ok();
 }
 
+int mesh_label_point(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([-udlrc] [-m marker] name point [text])");
+  int placement = 0, marker = 0;
+  bool placed = false;
+  while (const char option = call.option("udlrcm")) {
+    call.number_from(1);
+    if (option == 'm') {
+      call.read("-m marker", parse_getnamedbits, &marker, mml_marker_bitnames);
+    } else {
+      placed = true;
+      placement |= option == 'u'   ? LABEL_UP
+                   : option == 'd' ? LABEL_DOWN
+                   : option == 'l' ? LABEL_LEFT
+                   : option == 'r' ? LABEL_RIGHT
+                                   : 0;
+    }
+  }
+  call.number_from(1);
+  MirelMesh* const mesh = read_object<meshes>(call);
+  const int last = mesh ? static_cast<int>(mesh->vertices.size()) - 1 : 0;
+  const int point = call.int_in(0, last, "point");
+  if (call.answered()) return 0;
+  const std::string text = call.next_text(1023).value_or("");
+  std::erase_if(mesh->labels, [=](const mesh_label& label) { return label.vertex == point; });
+  if (!text.empty() || marker) mesh->addLabel(point, text, placed ? placement : LABEL_RIGHT, marker);
+  return scene_changed(call);
+}
+
 template <const auto& Kind, auto Save>
 int save_object(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name file)");
@@ -240,6 +322,16 @@ int nurb_mark(cmdentry* row, cmd_context* context, char* args) {
   });
 }
 
+int nurb_knot(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name axis place)");
+  nurb* const object = read_object<nurbs>(call);
+  const int axis = call.int_in(0, object ? object->dims - 1 : 0, "axis");
+  const double place = call.double_in(0, 1, "place=0..1");
+  if (call.answered()) return 0;
+  return nurb_insert_knot(object, axis, place) == 0 ? scene_changed(call)
+                                                    : call.fail("No room for a knot there.");
+}
+
 int strip_new(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([name threshold [angle]])", command_call::optional);
   if (!call.answered() && !call.rest()) return list_objects<strips>(call);
@@ -294,6 +386,9 @@ cmdentry mesh_commands[] = {
     {"MESH_MOVE", "Move a mesh ([-v] name vector)", move_object<meshes>},
     {"MESH_TURN", "Turn a mesh ([-v] name a b c [centre])", turn_object<meshes>},
     {"MESH_SCALE", "Stretch a mesh ([-v] name factors [centre])", scale_object<meshes>},
+    {"MESH_SHOW", "Choose what is drawn of a mesh (name parts [color])", show_object<meshes>},
+    {"MESH_LABEL", "Write a text beside a point of a mesh ([-udlrc] [-m marker] name point [text])",
+     mesh_label_point},
     {"MESH_SAVE", "Save a mesh as text or DXF (name file)", save_object<meshes, mesh_save>},
     {"MESH_DRAW", "Draw a mesh into the current picture (name)", mesh_draw},
     {},
@@ -303,9 +398,10 @@ cmdentry patch_commands[] = {
     cmd_section("# Bezier patches"),
     {"SPLINE_ADD", "Make a patch, or list all ([name])", patch_new},
     {"SPLINE_DEL", "End a patch (name)", delete_object<patches>},
-    {"SPLINE_MOVE", "Move a patch ([-v] name vector)", move_object<patches>},
+    {"SPLINE_MOVE", "Move a patch, or bend it ([-v] [-p point] name vector)", move_object<patches>},
     {"SPLINE_TURN", "Turn a patch ([-v] name a b c [centre])", turn_object<patches>},
     {"SPLINE_SCALE", "Stretch a patch ([-v] name factors [centre])", scale_object<patches>},
+    {"SPLINE_SHOW", "Choose what is drawn of a patch (name parts [color])", show_object<patches>},
     {},
 };
 
@@ -313,7 +409,9 @@ cmdentry nurb_commands[] = {
     cmd_section("# NURBS objects"),
     {"NURB_ADD", "Make a curve, surface or solid, or list all ([name count [count [count]]])", nurb_new},
     {"NURB_DEL", "End a NURBS object (name)", delete_object<nurbs>},
-    {"NURB_MOVE", "Move a NURBS object ([-v] name vector)", move_object<nurbs>},
+    {"NURB_MOVE", "Move a NURBS object, or bend it ([-v] [-p point] name vector)", move_object<nurbs>},
+    {"NURB_KNOT", "Add control points without a change of form (name axis place)", nurb_knot},
+    {"NURB_SHOW", "Choose what is drawn of a NURBS object (name parts [color])", show_object<nurbs>},
     {"NURB_TURN", "Turn a NURBS object ([-v] name a b c [centre])", turn_object<nurbs>},
     {"NURB_SCALE", "Stretch a NURBS object ([-v] name factors [centre])", scale_object<nurbs>},
     voxel_command("NURB_MARK",
@@ -330,6 +428,7 @@ cmdentry strip_commands[] = {
     {"STRIP_MOVE", "Move a strip ([-v] name vector)", move_object<strips>},
     {"STRIP_TURN", "Turn a strip ([-v] name a b c [centre])", turn_object<strips>},
     {"STRIP_SCALE", "Stretch a strip ([-v] name factors [centre])", scale_object<strips>},
+    {"STRIP_SHOW", "Choose what is drawn of a strip (name parts [color])", show_object<strips>},
     {"STRIP_SAVE", "Save a strip as text, STL or DXF (name file)", save_object<strips, tristrip_save>},
     {},
 };
