@@ -28,8 +28,8 @@ static const setting rows[] = {
     {"gwindow.min", fresh.gwindow.min, SETTING_INITIAL | SETTING_COPIED | SETTING_DRAWN},
     {"gwindow.max", fresh.gwindow.max, SETTING_INITIAL | SETTING_COPIED | SETTING_DRAWN},
     {fresh.gmark, SETTING_RESET | SETTING_COPIED},
-    {"field", fresh.field, SETTING_INITIAL | SETTING_COPIED},
-    {"selectedpoint", fresh.selectedpoint, SETTING_RESET},
+    {"field", fresh.field, SETTING_INITIAL | SETTING_COPIED | SETTING_DRAWN},
+    {"selectedpoint", fresh.selectedpoint, SETTING_RESET | SETTING_DRAWN},
     {fresh.vobject, SETTING_RESET},
     {fresh.clip, SETTING_RESET},
 };
