@@ -68,6 +68,17 @@ int renderer_set(cmdentry* row, cmd_context* context, char* args) {
   return call.ok();
 }
 
+int renderer_move(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(renderer position)");
+  const auto [where, instance] = chosen_renderer(call);
+  const int position = call.int_in(0, INT32_MAX, "position");
+  if (call.answered()) return 0;
+  rendererlist_movetopos(&where->renderers, instance, position);
+  view_renderer_set_current(where, where->current_renderer->name);  // announces the new order
+  where->changed |= VIEW_MERGE;
+  return call.ok();
+}
+
 // The name is also the result.
 int list_end(command_call& call, const char* current) {
   rc_set_string(call.context(), current);
@@ -173,6 +184,7 @@ cmdentry commands[] = {
     {"RENDERER_ADD", "Add a renderer to the view (name)", renderer_add},
     {"RENDERER_DEL", "End a renderer (renderer)", renderer_del},
     {"RENDERER_SET", "Choose the current renderer (renderer)", renderer_set},
+    {"RENDERER_MOVE", "Choose what a renderer is drawn over (renderer position)", renderer_move},
     {"RENDERER_TYPE", "List the types, or choose that of the renderer ([name])", renderer_type_command},
     {"RENDERER_MODE", "List the modes, or choose that of the renderer ([name])", renderer_mode},
 
