@@ -6,7 +6,6 @@
 #include "gui/font.h"
 #include "gui/scene_drawing.h"
 #include "objects/mesh.h"
-#include "view/registration.h"
 
 namespace {
 
@@ -16,11 +15,7 @@ constexpr int32_t in_front_of_all = -268435456;
 class mesh_painter {
  public:
   mesh_painter(const scene_canvas& scene, MirelMesh& mesh) : scene_(scene), mesh_(mesh) {
-    affine_map into_view = moved_by({});
-    if (const auto* const way = MRRegistrationFindByTargets(mesh.FoR, view_get_FoR(&scene.where))) {
-      std::copy_n(way->matrix, 9, into_view.matrix);
-      into_view.offset = vector_of(way->translation);
-    }
+    const affine_map into_view = scene.way_from(mesh.FoR);
     for (const vector3& vertex : mesh.vertices) {
       places_.push_back(into_view(vertex));
       points_.push_back(scene.project(places_.back()));

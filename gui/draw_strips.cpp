@@ -11,9 +11,13 @@ class strip_painter {
  public:
   strip_painter(const scene_canvas& scene, const tristrip& strip)
       : scene_(scene), strip_(strip), flags_(static_cast<uint32_t>(strip.flags)) {
+    const affine_map into_view = scene.way_from(strip.FoR);
+    const vector3& ahead = scene.where.vdir;
+    const double* const rows = into_view.matrix;
+    ahead_ = ahead.x * vector_of(rows) + ahead.y * vector_of(rows + 3) + ahead.z * vector_of(rows + 6);
     points_.resize(strip.vertices.size());
     parallel_slabs(std::ssize(points_), [&](int64_t first, int64_t last, int) {
-      for (int64_t i = first; i < last; ++i) points_[i] = scene.project(strip.vertices[i]);
+      for (int64_t i = first; i < last; ++i) points_[i] = scene.project(into_view(strip.vertices[i]));
     });
     const auto choose = [&](uint32_t wanted, uint32_t without, const ggi_color& color, double factor) {
       std::optional<ggi_color> chosen;
@@ -92,14 +96,13 @@ class strip_painter {
   // How much a triangle shows its front, 1 to -1.
   double faces_away(size_t last, bool turned) const {
     constexpr double no_normal = -1.5;
-    const vector3& ahead = scene_.where.vdir;
     if (last < strip_.stripnormals.size()) {
-      const double given = dot(ahead, strip_.stripnormals[last]);
+      const double given = dot(ahead_, strip_.stripnormals[last]);
       if (given >= no_normal) return given;
     }
     const auto vertex = [&](size_t entry) { return strip_.vertices[strip_.strip[entry]]; };
     const vector3 normal = cross(vertex(last - 1) - vertex(last), vertex(last - 2) - vertex(last));
-    const double size = length(normal), away = size > 0 ? dot(ahead, normal) / size : ahead.x;
+    const double size = length(normal), away = size > 0 ? dot(ahead_, normal) / size : ahead_.x;
     return turned ? away : -away;
   }
 
@@ -111,7 +114,7 @@ class strip_painter {
       colors[i] = vertex < strip_.vertexcolors.size() ? strip_.vertexcolors[vertex]
                                                       : front_.fill.value_or(strip_.front);
       if (flags_ & STRIP_SHADE && vertex < strip_.vertexnormals.size()) {
-        const double facing = dot(scene_.where.vdir, strip_.vertexnormals[vertex]);
+        const double facing = dot(ahead_, strip_.vertexnormals[vertex]);
         colors[i] = dimmed(colors[i], std::min(std::abs(facing), 1.0));
       }
     }
@@ -121,6 +124,7 @@ class strip_painter {
   const scene_canvas& scene_;
   const tristrip& strip_;
   uint32_t flags_;
+  vector3 ahead_;  // where the view looks, in the strip's frame of reference
   std::vector<screen_point> points_;
   side_colors front_, back_;
   pen edges_;
@@ -133,7 +137,8 @@ void draw_strips(const scene_canvas& scene) {
   for (const tristrip* strip = tristriproot; strip; strip = strip->next) {
     if (strip->vertices.empty()) continue;
     if (strip->flags & STRIP_LABEL) {
-      scene.label(scene.project(strip->vertices.front()), strip->name, strip->front);
+      const vector3 first = scene.way_from(strip->FoR)(strip->vertices.front());
+      scene.label(scene.project(first), strip->name, strip->front);
     }
     if (strip->strip.size() < 3 || !(strip->flags & surfaces_and_edges)) continue;
     const strip_painter painter(scene, *strip);

@@ -1,13 +1,25 @@
 #include "gui/scene_drawing.h"
 
+#include <algorithm>
+
 #include "gui/font.h"
 #include "gui/view_overlays.h"
+#include "view/registration.h"
 
 void scene_canvas::label(const screen_point& at, const char* text, const ggi_color& color) const {
   const ggi_color outline = contrast_color(color);
   if (at)
     render_text_color_o(over, where.font, at.x, at.y, 1, -1, at.depth, text, &color, &outline, nullptr,
                         nullptr);
+}
+
+affine_map scene_canvas::way_from(const char* frame) const {
+  affine_map way = moved_by({});
+  if (const auto* const known = MRRegistrationFindByTargets(frame, view_get_FoR(&where))) {
+    std::copy_n(known->matrix, 9, way.matrix);
+    way.offset = vector_of(known->translation);
+  }
+  return way;
 }
 
 template <class Draw>

@@ -19,6 +19,8 @@ struct scene_canvas {
     return where.markervf & parts;
   }
   void label(const screen_point& at, const char* text, const ggi_color& color) const;
+  // The way from an object's frame of reference into that of the view, if a registration knows one.
+  affine_map way_from(const char* frame) const;
   // Calls draw(part) for bands of rows on the workers. Each goes through the object in the same order, so
   // that the result does not depend on their number.
   template <class Draw>

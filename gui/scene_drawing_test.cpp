@@ -6,6 +6,7 @@
 #include "objects/nurb.h"
 #include "objects/spline.h"
 #include "objects/tristrip.h"
+#include "view/registration.h"
 #include "view/render_testing.h"
 #include "volume/volume_testing.h"
 
@@ -66,6 +67,33 @@ TEST_CASE("meshes lie where their points are, and hide behind the picture") {
   snprintf(line->lockview, sizeof line->lockview, "another");
   view_draw_overlays(&here.where);
   CHECK(here.drawn() == 0);
+}
+
+TEST_CASE("meshes and strips of another frame lie where a registration puts them") {
+  stage here;
+  snprintf(here.where.FrameOfReference, sizeof here.where.FrameOfReference, "B");
+  constexpr double quarter_turn[] = {0, -1, 0, 1, 0, 0, 0, 0, 1}, away[] = {10, 0, 0};
+  MRRegistration* const way = MRRegistrationAdd("way", "A", "B", quarter_turn, away);
+  auto* const dot = new MirelMesh;
+  dot->visflags = MESH_FRONT;
+  tristrip strip;
+  strip.flags = STRIP_FILL;
+  for (char* const frame : {dot->FoR, strip.FoR}) snprintf(frame, sizeof strip.FoR, "A");
+  for (const int x : {5, 6}) dot->addVertexLine({double(x), 0, 50});
+  strip.vertices = {{5, -3, 50}, {9, -3, 50}, {5, 3, 50}};
+  strip.strip = {0, 1, 2};
+  view_draw_overlays(&here.where);
+  CHECK(here.drawn() == 2);
+  CHECK(here.drawn_at(10, 5));
+  here.clear_picture();
+  mesh_del(dot);
+  tristrip_add(&strip);
+  view_draw_overlays(&here.where);
+  CHECK(here.drawn_at(10, 5));
+  CHECK_FALSE(here.drawn_at(5, 0));
+  tristrip_del(&strip);
+  MRRegistrationDel(MRRegistrationFindByTargets("B", "A"));
+  MRRegistrationDel(way);
 }
 
 TEST_CASE("closed lines are filled inside or covered outside") {
