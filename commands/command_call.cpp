@@ -7,6 +7,7 @@
 #include "language/reply.h"
 #include "language/results.h"
 #include "view/view.h"
+#include "volume/linked_list.h"
 #include "volume/sets.h"
 
 template <class... Details>
@@ -31,6 +32,9 @@ command_call::~command_call() { mark_changed(); }
 void command_call::mark_changed() {
   for (extrafield* const field : changing_) extrafield_changed(field);
   if (changing_volume_) changing_volume_->changed |= VOLUME_CHANGED;
+  for (view* each = changing_views_ ? viewroot : nullptr; each; each = each->next) {
+    each->changed |= VIEW_RERENDER;
+  }
   unchanged();
 }
 
@@ -39,9 +43,22 @@ void command_call::changes(extrafield* field, voxelfield* volume) {
   changing_volume_ = volume;
 }
 
+void command_call::changes(extrafield* field) {
+  const auto holds = [field](const voxelfield& volume) {
+    return list_find(volume.fields, [field](const extrafield& each) { return &each == field; }) != nullptr;
+  };
+  const bool is_current = curvoxelfield && holds(*curvoxelfield);
+  changes(field, is_current ? curvoxelfield : list_find(voxelfieldroot, holds));
+  // Those of a view or of the program are drawn with any volume, but for buffers, which drawing fills.
+  if (!changing_volume_ && extrafield_gettypesize(field->type) > 0) changes_views();
+}
+
+void command_call::changes_views() { changing_views_ = true; }
+
 void command_call::unchanged() {
   changing_.clear();
   changing_volume_ = nullptr;
+  changing_views_ = false;
 }
 
 void command_call::synopsis(const char* text, arguments need) {

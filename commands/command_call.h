@@ -105,6 +105,8 @@ class ZT_API_CLASS command_call {
   extrafield* standard_field(const char* name, int type);
   // The command writes this field and its volume from now on; or it has not written anything after all.
   void changes(extrafield* field, voxelfield* volume);
+  void changes(extrafield* field);  // wherever it lies: whoever draws it sees the change
+  void changes_views();             // all of them
   void unchanged();
   void mark_changed();  // what it has written so far, at once
 
@@ -155,4 +157,5 @@ class ZT_API_CLASS command_call {
   int class_sets_ = 0;
   std::vector<extrafield*> changing_;
   voxelfield* changing_volume_ = nullptr;
+  bool changing_views_ = false;
 };

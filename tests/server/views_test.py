@@ -69,6 +69,16 @@ with Server(program, sample=True) as server:
     user.line.command("VOL_SET *NEXT*")
     check(any(user.picture("Main")[1]), "the old volume again")
 
+    # Commands on fields reach the pictures, whatever volume is the current one and wherever the field lies.
+    user.line.command("VOL_SET empty")
+    for field in ("/view/side/Norm", "/renderer/side/side/Norm", f"/vol/{volume}/Norm"):
+        user.line.command(f"FIELD_COPY /vol/{volume}/Norm {field}")
+        for command in ("KVFS_FIELD {0} x 3 100000", "FIELD_XCOPY /vol/{1}/Depth {0}"):
+            before = user.picture("side")
+            reply = user.line.command(command.format(field, volume))[0]
+            check(reply[0] == "3" and user.picture("side") != before, f"{command} {field}: {reply}")
+        user.line.command(f"FIELD_DEL {field}")
+
     user.line.command("VOL_DEL *")
     for view in ("Main", "side"):
         check(not any(user.picture(view)[1]), "nothing remains of a volume that has gone")

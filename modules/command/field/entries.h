@@ -64,23 +64,14 @@ struct field_call : command_call {
   int done() { return succeed(), ok(); }
   int done(const std::string& text) { return succeed(), ok(text.c_str()); }
 
-  // Whoever shows the volume sees that something became of its fields or links.
-  template <class Holds>
-  void volume_changed(const Holds& holds) {
-    voxelfield* volume = curvoxelfield;
-    if (!volume || !holds(*volume)) {
-      volume = voxelfieldroot;
-      while (volume && !holds(*volume)) volume = volume->next;
-    }
-    if (!volume) return;
-    changes(nullptr, volume);
+  // Whoever draws with a field or a link sees that something became of it.
+  void changed(extrafield* field) {
+    changes(field);
     mark_changed();
   }
-  void field_changed(extrafield* field) {
-    extrafield_changed(field);
-    volume_changed([&](const voxelfield& volume) {
-      return list_find(volume.fields, [&](const extrafield& each) { return &each == field; }) != nullptr;
-    });
+  void changed(aliaslist*) {
+    changes_views();
+    mark_changed();
   }
 
  private:
@@ -130,24 +121,18 @@ class named_entry {
     remove();
     list_push(list_, entry);
     entry_ = entry;
-    changed();
+    call_->changed(entry);
   }
   void remove() {
     if (Entry* const old = take()) kind::destroy(old);
-  }
-  void changed() const {
-    call_->volume_changed([this](const voxelfield& volume) {
-      const void* const list = list_;
-      return list == &volume.fields || list == &volume.aliases;
-    });
   }
   // The entry leaves its list, but lives on.
   Entry* take() {
     Entry* const taken = entry_;
     entry_ = nullptr;
-    if (!taken || !list_unlink(list_, taken)) return nullptr;
-    changed();
-    return taken;
+    if (!taken) return nullptr;
+    call_->changed(taken);
+    return list_unlink(list_, taken) ? taken : nullptr;
   }
 
  private:

@@ -66,7 +66,7 @@ int mod_command_field_copy(cmdentry* row, cmd_context* context, char* args) {
   if (copy.onto_itself()) return call.done();
   extrafield *const source = copy.from.get(), *const target = copy.to.get();
   if (target && extrafield_simplecopy(source, target) == 0) {
-    call.field_changed(target);
+    call.changed(target);
     return call.done();
   }
   extrafield* const made = extrafield_clone(copy.to.name().c_str(), source);
@@ -89,7 +89,7 @@ int mod_command_field_xcopy(cmdentry* row, cmd_context* context, char* args) {
   if (call.answered()) return 0;
   if (from != to) {
     if (extrafield_copy(from, to) != 0) return call.fail("Problem copying field.");
-    call.field_changed(to);
+    call.changed(to);
   }
   return call.done();
 }
@@ -103,7 +103,7 @@ int mod_command_field_load_ascii(cmdentry* row, cmd_context* context, char* args
   if (!file) return call.invalid("can't read");
   const int result = extrafield_load_ascii(file, field);
   fileio_close(file);
-  call.field_changed(field);  // what could be read is there
+  call.changed(field);  // what could be read is there
   return result == 0 ? call.done() : call.fail("Problem loading field.");
 }
 

@@ -16,7 +16,7 @@ int mod_command_field_addlink(cmdentry* row, cmd_context* context, char* args) {
   if (aliaslist* const old = place.get()) {  // keeps its place
     std::swap(old->to, link->to);
     aliaslist_free(link);
-    place.changed();
+    call.changed(old);
     return call.done("Replaced link.");
   }
   place.put(link);

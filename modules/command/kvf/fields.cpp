@@ -125,7 +125,7 @@ struct field_call : command_call {
   // make(T) is the kernel for elements of that type.
   template <class Make>
   int filter(const char* title, const Make& make) {
-    changes(field, curvoxelfield);
+    changes(field);
     forget_abort();
     int64_t count = 0;
     visit_elements(*field, [&](auto tag) {

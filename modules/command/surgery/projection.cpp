@@ -122,7 +122,7 @@ int mod_command_surgery_project_to_field(cmdentry* row, cmd_context* context, ch
     });
   }
   if (operation_aborted()) return call.stopped();
-  call.changes(field, curvoxelfield);
+  call.changes(field);
   visit_elements(*field, [&](auto tag) {
     using T = typename decltype(tag)::type;
     for (size_t i = 0; i < results.size(); ++i) {
