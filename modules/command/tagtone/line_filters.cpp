@@ -233,6 +233,8 @@ int mod_command_tagtone_filtsep_gaussrank(cmdentry* row, cmd_context* context, c
   const double sigma = call.double_in(DBL_MIN, 100, "sigma=0..100.0");
   const auto size = static_cast<int>(call.uint_in(1, 100, "size=1..100"));
   const double rank = call.double_in(DBL_MIN, 100, "rank=0..100.0");
+  // Only the highest value completes the weight, even if its own is lost in the sum.
+  if (rank >= 1) return filter_ranks(&call, "GaussRank", axis, line_ranks(rank_rule::HIGHEST, size));
   std::vector<float> weights;
   for (int i = -size; i <= size; ++i) {
     weights.push_back(static_cast<float>(std::exp(-std::abs(i) / (2 * sigma * sigma))));

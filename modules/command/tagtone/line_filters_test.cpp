@@ -64,6 +64,7 @@ TEST_CASE("line filters take a value of the window") {
       compare("FILTSEP_GAUSSRANK " + name + "1.3 4 " + std::to_string(rank) + " 0-5", works_on::all_blocks,
               ranked(axis, 4, 1.3, 5, 7, [=](const auto& w) { return share(w, rank); }));
     }
+    compare("FILTSEP_GAUSSRANK " + name + "0.3 9 1", works_on::all_blocks, ranked(axis, 9, 1, 7, 7, highest));
   }
 }
 
