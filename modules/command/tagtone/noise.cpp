@@ -80,8 +80,10 @@ int mod_command_tagtone_markgc_noise(cmdentry* row, cmd_context* context, char* 
   const voxel_block& block = blocks[0];
   const waitbar progress("MarkGC_Noise", block.grey.depth);
   std::atomic<int64_t> hits = 0;
-  parallel_slabs(block.grey.depth, [&](int64_t first, int64_t last, int worker) {
-    random_numbers random(kind.seed + worker);
+  // Too few slices for all workers are the last one's.
+  const int workers = std::max(worker_count(), 1), idle = block.grey.depth < workers ? workers - 1 : 0;
+  parallel_slabs(workers - idle, block.grey.depth, [&](int64_t first, int64_t last, int worker) {
+    random_numbers random(kind.seed + idle + worker);
     int64_t mine = 0;
     for (int z = static_cast<int>(first); z < last && !operation_aborted(); ++z) {
       const auto grey = block.grey.slice(z);

@@ -150,8 +150,7 @@ TEST_CASE("each worker has its own noise") {
     with_workers([&] {
       random_volume volume(9, 8, 7, 2, 8, 1);
       plain_block expected = volume.blocks[0];
-      const int workers = std::clamp(global_config.threads, 1, expected.depth),
-                slab = expected.depth / workers;
+      const int workers = std::max(global_config.threads, 1), slab = expected.depth / workers;
       int hits = 0;
       for (int worker = 0; worker < workers; ++worker) {
         drand48_data state;
