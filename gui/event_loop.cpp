@@ -262,8 +262,30 @@ int accept_input(int wait) {
   return result;
 }
 
+// How many frames are being drawn: their handlers may open dialogs, which need frames of their own.
+static int open_frames = 0;
+
+static void draw_frame() {
+  struct open_frame {
+    open_frame() { ++open_frames; }
+    ~open_frame() { --open_frames; }
+  } const frame;
+  const double start = timerSecsSinceStart();
+  if (view_render_wanted()) last_activity = start;
+  view_render();
+  window_all_redraw_widgets();
+  save_all_windows_and_views();
+  frame_drawn.ring();
+  next_frame = frame_wanted() || plays_by_itself(curview) ? start + animation_interval : 0;
+}
+
 int run_input_pass(bool wait) {
-  if (gettid() == getpid()) return accept_input(wait);
+  if (on_main_thread()) {
+    const int happened = accept_input(wait);
+    const bool frame_due = frame_wanted() && timerSecsSinceStart() >= next_frame;
+    if (frame_due && !open_frames) draw_frame();  // or the next pass would not wait
+    return happened;
+  }
   constexpr int look_after_client_ms = 200;
   bell_listener listener(&pass_done);
   const auto before = passes;
@@ -284,13 +306,7 @@ int acceptInputAndRedraw() {
   }
   if (global_state.quit != -1) return 1;
   window_all_checkclose();
-  const double start = timerSecsSinceStart();
-  if (view_render_wanted()) last_activity = start;
-  view_render();
-  window_all_redraw_widgets();
-  save_all_windows_and_views();
-  frame_drawn.ring();
-  next_frame = frame_wanted() || plays_by_itself(curview) ? start + animation_interval : 0;
+  draw_frame();
   return 0;
 }
 

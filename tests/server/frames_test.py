@@ -34,8 +34,11 @@ def wait_for_frame(line, before):
 
 def main():
     step = "CECHO ${$root.view.Main.zoom += 0.001}\n"
-    with Server(sys.argv[1], macros={"test/step": step}) as server:
+    number = "CECHO ${$root.%s = $root.global.framenum}\n"
+    wait = number % "first" + step + "GETINPUT\n" + number % "last"
+    with Server(sys.argv[1], macros={"test/step": step, "test/wait": wait}) as server:
         line = server.line()
+        line.command("DECLARE int $root.first $root.last")
         before = wait_for_rest(line)
         value(line, "$root.view.Main.zoom = 30.0")
         wait_for_frame(line, before)
@@ -48,7 +51,11 @@ def main():
         for _ in range(3):
             before = wait_for_frame(line, before)
         line.reply("UNREGISTER turning g e STEP")
-        wait_for_rest(line)
+
+        # A script of the main thread that waits for input sees its frames drawn meanwhile.
+        line.command("SCHEDULE MACRO test/wait")
+        wait_until(lambda: value(line, "$root.last") != "0", "the script does not end")
+        check(value(line, "$root.last - $root.first") == "1", "no frame while a script waits")
 
 
 main()
