@@ -29,6 +29,7 @@ tcp_server command_server;
 namespace {
 
 constexpr int tick_ms = 1000;
+constexpr auto silence_in_a_crowd = 2s;
 constexpr int patience_ms = 20000;              // for a client that takes nothing
 constexpr size_t most_unsent = 256 << 20;       // that one command may leave behind for a slow client
 constexpr size_t most_kept_capacity = 1 << 20;  // of an empty output buffer
@@ -176,8 +177,10 @@ void serve_once(tcp_connection* connection, input_watch& watch) {
 
 bool is_silent(const tcp_connection& connection) {
   const uint32_t type = connection.type;
+  const tcp_server& server = *connection.server;
+  const auto silence = steady_clock::now() - connection.last_request;
   return (type == CONN_HTTP || type == CONN_LINE_LOGIN) &&
-         steady_clock::now() - connection.last_request > connection.server->longest_silence;
+         (silence > server.longest_silence || (server.crowded && silence > silence_in_a_crowd));
 }
 
 void serve(tcp_connection* connection) {
@@ -222,7 +225,8 @@ bool has_room(tcp_server& server) {
 int accept_client(tcp_server& server, int listen_socket, sockaddr* peer, socklen_t* length) {
   pollfd waiting = {listen_socket, POLLIN, 0};
   poll(&waiting, 1, -1);
-  if (!(waiting.revents & POLLHUP) && !has_room(server)) {
+  server.crowded = !(waiting.revents & POLLHUP) && !has_room(server);
+  if (server.crowded) {
     errno = EMFILE;
     return -1;
   }

@@ -6,6 +6,7 @@
 // stuck is dropped.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -26,6 +27,7 @@ struct tcp_server {
   int threads = 0;  // that serve connections
   // Who asks for nothing goes: descriptors are few. Those that have logged in to a line may be silent.
   std::chrono::milliseconds longest_silence{60000};
+  std::atomic<bool> crowded = false;  // clients wait for the descriptors of others
   std::condition_variable thread_ended;
 
   ~tcp_server() {

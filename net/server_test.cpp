@@ -55,13 +55,20 @@ TEST_CASE("the command port is the first free one of its range") {
 
 TEST_CASE("who asks for nothing is let go") {
   tcp_server server;
-  server.longest_silence = 10ms;
   const struct {
     uint32_t type;
+    std::chrono::milliseconds longest_silence;
+    bool crowded;
     bool stays;
-  } cases[] = {{CONN_HTTP, false}, {CONN_LINE_LOGIN, false}, {CONN_LINE, true}};
+  } cases[] = {{CONN_HTTP, 10ms, false, false},
+               {CONN_LINE_LOGIN, 10ms, false, false},
+               {CONN_LINE, 10ms, false, true},
+               {CONN_HTTP, 24h, true, false},
+               {CONN_LINE, 24h, true, true}};
   for (const auto& c : cases) {
     CAPTURE(c.type);
+    server.longest_silence = c.longest_silence;
+    server.crowded = c.crowded;
     int ends[2];
     REQUIRE(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends) == 0);
     tcp_connection* connection = tcp_newconnection(&server, ends[0], c.type);
