@@ -42,10 +42,6 @@ int httpHandleTelnet(tcp_connection* connection, http_request& request);
 // The text as it may stand in a string of a script, within a page or not: letters and digits of ASCII only.
 std::string http_script_text(const char* text);
 
-// Before the answer to a wrong secret or password: slows down who guesses and nobody else. Takes no lock that
-// commands need. Null for who has no connection.
-void wait_after_wrong_login(const tcp_connection* connection);
-
 // What replies begin with. `status` is such as "200 OK".
 void http_start_reply(tcp_connection* connection, const char* status);
 constexpr std::string_view http_no_cache = "Cache-Control: no-cache\r\nPragma: no-cache\r\nExpires: 0\r\n";

@@ -1,13 +1,10 @@
 // "/Login/": how browsers get a session.
-#include <chrono>
-#include <mutex>
-#include <thread>
-
 #include "core/asker.h"
 #include "core/log.h"
 #include "language/reply.h"
 #include "language/session.h"
 #include "net/http.h"
+#include "net/login_pace.h"
 #include "net/server.h"
 
 namespace {
@@ -36,7 +33,8 @@ void log_failure(login_result result, const char* name) {
   debug_printf(LOG_SYS_NETWORK, LOG_SEV_WARNING, "%s", text.c_str());
 }
 
-login_result log_in(const std::string& method, const std::string& argument, session_ptr* session) {
+login_result log_in(const sockaddr_storage& peer, const std::string& method, const std::string& argument,
+                    session_ptr* session) {
   if (method == "session") {
     *session = authSessionFind(argument.c_str());
     return *session ? LOGIN_OK : LOGIN_NO_SESSION;
@@ -49,20 +47,15 @@ login_result log_in(const std::string& method, const std::string& argument, sess
     user = argument.substr(0, slash);
     proof = argument.substr(slash + 1);
   }
-  if (by_password && !authUserPass(user.c_str(), proof.c_str())) return LOGIN_WRONG_PASSWORD;
-  if (!by_password && !authUserTrust(user.c_str(), proof.c_str())) return LOGIN_WRONG_TOKEN;
+  const auto check = by_password ? authUserPass : authUserTrust;
+  if (!try_login(peer, [&] { return check(user.c_str(), proof.c_str()) != 0; })) {
+    return by_password ? LOGIN_WRONG_PASSWORD : LOGIN_WRONG_TOKEN;
+  }
   *session = authSessionExtend(user.c_str());
   return *session ? LOGIN_OK : LOGIN_NOT_ALLOWED;
 }
 
 }  // namespace
-
-void wait_after_wrong_login(const tcp_connection* connection) {
-  static std::mutex turn;  // one at a time: more connections give no more guesses
-  const std::lock_guard guard(turn);
-  if (!connection || !(connection->flags & CONN_CLOSE))
-    std::this_thread::sleep_for(std::chrono::milliseconds(500));
-}
 
 int httpHandleLogin(tcp_connection* connection, http_request& request) {
   const size_t slash = request.rest.find('/');
@@ -79,13 +72,12 @@ int httpHandleLogin(tcp_connection* connection, http_request& request) {
   session_ptr session;
   const login_result result = [&] {
     const asker client(connection->socket);  // a macro of the site's may wait for other programs
-    return log_in(method, argument, &session);
+    return log_in(connection->peer, method, argument, &session);
   }();
   if (result != LOGIN_OK) {
     log_failure(result, result == LOGIN_NOT_ALLOWED ? argument.substr(0, argument.find('/')).c_str()
                                                     : method.c_str());
   }
-  if (result == LOGIN_WRONG_PASSWORD || result == LOGIN_WRONG_TOKEN) wait_after_wrong_login(connection);
   http_start_reply(connection, "200 OK");
   tcp_write(connection, "Content-Type: text/xml\r\nContent-Length: 126\r\n");
   tcp_write(connection, http_no_cache);

@@ -34,6 +34,7 @@
 #include "language/connection.h"
 #include "language/session.h"
 #include "net/http.h"
+#include "net/login_pace.h"
 #include "net/remote_packets.h"
 #include "net/remote_view.h"
 #include "net/server.h"
@@ -235,16 +236,27 @@ bool asks_for_login(std::string_view packet) {
   return asks;
 }
 
+// Calls read(), which lets the visitor say who he is: at once, or when a guess may be looked at.
+template <class Read>
+void at_its_pace(const arrival& visitor, std::string_view packet, const sockaddr_storage& peer, Read&& read) {
+  if (!asks_for_login(packet)) return read();
+  try_login(peer, [&] {
+    read();
+    return !visitor.refused;
+  });
+}
+
 void take_stream_packet(tcp_connection* connection, std::string_view packet) {
   watching& role = role_of(connection);
   if (!role.who || asks_for_login(packet)) {
     arrival visitor(role.who, name_of(connection->peer, connection->peer_length));
-    visitor.read(packet, [&](const session_ptr& session, const std::string& host) {
-      const command_guard guard(command_lock());
-      return remote_viewer_add(session, std::make_unique<stream_line>(connection->socket), delivery::reliable,
-                               host, "");
+    at_its_pace(visitor, packet, connection->peer, [&] {
+      visitor.read(packet, [&](const session_ptr& session, const std::string& host) {
+        const command_guard guard(command_lock());
+        return remote_viewer_add(session, std::make_unique<stream_line>(connection->socket),
+                                 delivery::reliable, host, "");
+      });
     });
-    if (visitor.refused) wait_after_wrong_login(connection);
     role.who = visitor.who;
     if (role.who) {
       connection->type = CONN_REMOTE_VIEW;
@@ -341,7 +353,7 @@ void keep_peer(const std::string& address, const viewer_handle& who) {
 void receive_visitor(int socket, const std::string& packet, const sockaddr_storage& peer, socklen_t length) {
   const std::string address = address_of(peer, length);
   arrival visitor(nullptr, name_of(peer, length));
-  {
+  at_its_pace(visitor, packet, peer, [&] {
     const command_guard guard(command_lock());  // one after the other: the next may come from the same one
     visitor.who = find_peer(address);
     visitor.read(packet, [&](const session_ptr& session, const std::string& host) {
@@ -349,8 +361,7 @@ void receive_visitor(int socket, const std::string& packet, const sockaddr_stora
                                delivery::datagrams, host, "");
     });
     keep_peer(address, visitor.who);
-  }
-  if (visitor.refused) wait_after_wrong_login(nullptr);
+  });
   if (!visitor.reply.empty()) shared_socket(socket).send(visitor.reply, peer, length);
   if (visitor.who) remote_viewer_packet(visitor.who, packet);
 }

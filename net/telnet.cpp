@@ -13,6 +13,7 @@
 #include "language/reply.h"
 #include "language/session.h"
 #include "net/http.h"
+#include "net/login_pace.h"
 #include "net/run_line.h"
 #include "net/server.h"
 
@@ -111,22 +112,22 @@ int check_login(const tcp_connection& connection, std::string line) {
   int count = 0;
   while (count < 3 && parse_getstring(&cursor, words[count], sizeof words[count], nullptr) == 0) ++count;
   if (strcasecmp(words[0], "COOKIE") == 0) {
-    char secret[100];
-    return count >= 2 && getcookie(secret, sizeof secret) == 0 && strcmp(words[1], secret) == 0
-               ? 0
-               : REPLY_AUTH_FAILED;
+    const bool right = count >= 2 && try_login(connection.peer, [&] {
+                         char secret[100];
+                         return getcookie(secret, sizeof secret) == 0 && strcmp(words[1], secret) == 0;
+                       });
+    return right ? 0 : REPLY_AUTH_FAILED;
   }
   if (strcasecmp(words[0], "USER") == 0) {
-    return count == 3 && authUserPass(words[1], words[2]) ? 0 : REPLY_AUTH_FAILED;
+    const bool right =
+        count == 3 && try_login(connection.peer, [&] { return authUserPass(words[1], words[2]) != 0; });
+    return right ? 0 : REPLY_AUTH_FAILED;
   }
   return REPLY_AUTH_UNKNOWN;
 }
 
 void refuse(tcp_connection* connection, int code) {
-  if (code == REPLY_AUTH_FAILED) {
-    debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Authentication failed.\n");
-    wait_after_wrong_login(connection);
-  }
+  if (code == REPLY_AUTH_FAILED) debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Authentication failed.\n");
   tcp_sayerror(connection->context, code);
   tcp_cb_connection_dead(connection);
   connection->flags |= CONN_CLOSE;

@@ -44,6 +44,24 @@ def logins(server):
             check(line.rest() == "", "a refused client must be cut off")
 
 
+def many_guesses(server):
+    """Who guesses passwords on many connections gets no more of them checked, and holds up nobody."""
+    line = server.line()
+    line.command("DECLARE int $root.checked")
+    server.write("macros/generic/auth/user", """FUNCTION login(string $user, string $password)
+CECHO ${$root.checked += 1}
+RETURN ${$password == "right" ? 0 : 1}
+""")
+    line.command("SCRIPTCACHE_FLUSH")
+    for _ in range(100):
+        with connect(server) as connection:
+            connection.sendall(b"GET /Login/userpass/jane/wrong HTTP/1.1\r\n\r\n")
+    _, _, answer = server.request("GET", "/Login/userpass/jane/right")
+    check(b"<result>4</result>" in answer, answer)  # the right password, but no session
+    checked = int(line.command("CECHO ${$root.checked}")[0].split()[-1])
+    check(checked < 50, f"{checked} guesses were checked")
+
+
 def everything_in_one_packet(server):
     connection = connect(server)
     connection.sendall(f'GET /Telnet HTTP/1.1\r\n\r\nCOOKIE "{SECRET}"\r\nCECHO a\r\n\r\nCECHO b\nCECHO c'.encode())
@@ -190,7 +208,7 @@ def two_clients(server):
 
 def main():
     with Server(sys.argv[1]) as server:
-        for test in (logins, everything_in_one_packet, long_lines, quit_closes, thousand_connections,
+        for test in (logins, many_guesses, everything_in_one_packet, long_lines, quit_closes, thousand_connections,
                      no_descriptors_left, no_memory_left, lost_clients, two_clients, unread_replies):
             test(server)
         idle = server.line()  # must not keep the server from ending
