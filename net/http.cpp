@@ -53,6 +53,15 @@ std::string_view http_header_value(std::string_view header, std::string_view nam
   return {};
 }
 
+bool http_comes_from_here(std::string_view header) {
+  const std::string_view site = http_header_value(header, "Sec-Fetch-Site");  // holds behind any proxy
+  if (!site.empty()) return site == "same-origin" || site == "none";
+  const std::string_view origin = http_header_value(header, "Origin");
+  if (origin.empty()) return true;
+  const size_t host = origin.find("://");
+  return host != std::string_view::npos && origin.substr(host + 3) == http_header_value(header, "Host");
+}
+
 namespace {
 
 constexpr size_t id_length = 32;
@@ -63,8 +72,8 @@ session_ptr session_at(std::string_view text) {
   return authSessionFind(std::string(text.substr(0, id_length)).c_str());
 }
 
-// From the first session cookie of our port, else from the query.
-session_ptr request_session(const http_request& request) {
+// From the first session cookie of our port.
+session_ptr session_by_cookie(const http_request& request) {
   const std::string name = http_cookie_name();
   std::string_view lines = request.header;
   next_line(lines);
@@ -72,19 +81,24 @@ session_ptr request_session(const http_request& request) {
     std::string_view cookies;
     if (!is_header(next_line(lines), "cookie", &cookies)) continue;
     while (!cookies.empty()) {
-      if (cookies.starts_with(name)) {
-        if (session_ptr session = session_at(cookies.substr(name.size()))) return session;
-        lines = {};
-        break;
-      }
+      if (cookies.starts_with(name)) return session_at(cookies.substr(name.size()));
       cookies.remove_prefix(std::min(cookies.find(';'), cookies.size()));
       cookies.remove_prefix(std::min(cookies.find_first_not_of("; \t"), cookies.size()));
     }
   }
-  const size_t query = request.path.find('?');
-  if (query == std::string_view::npos) return nullptr;
-  const size_t at = request.path.find(name, query);
+  return nullptr;
+}
+
+// Only who knows the session can write its address.
+session_ptr session_by_query(const http_request& request) {
+  const std::string name = http_cookie_name();
+  const size_t at = request.path.find(name, std::min(request.path.find('?'), request.path.size()));
   return at == std::string_view::npos ? nullptr : session_at(request.path.substr(at + name.size()));
+}
+
+session_ptr request_session(const http_request& request) {
+  session_ptr session = session_by_cookie(request);
+  return session ? session : session_by_query(request);
 }
 
 // A text for the log, without what would admit a reader of the log.
@@ -168,7 +182,10 @@ int http_dispatch(tcp_connection* connection, http_request& request) {
                  without_secrets(request.path).c_str());
   }
   const path_row* row = find_path(request);
-  if (!row || row->who != visitor::anybody) request.session = request_session(request);
+  if (!row || row->who != visitor::anybody) {
+    const bool trusts_cookies = !row || !(row->right & SESSION_INPUT) || http_comes_from_here(request.header);
+    request.session = trusts_cookies ? request_session(request) : session_by_query(request);
+  }
   if ((!row || row->who == visitor::session) && !request.session) {
     request.error = "Authentication cookies not found.\r\n";
     return 403;

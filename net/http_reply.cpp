@@ -23,7 +23,7 @@ std::string http_cookie_name() {
 }
 
 void http_set_cookie(tcp_connection* connection, const char* hexid) {
-  tcp_printf(connection, "Set-Cookie: %s%s; path=/\r\n", http_cookie_name().c_str(), hexid);
+  tcp_printf(connection, "Set-Cookie: %s%s; path=/; SameSite=Strict\r\n", http_cookie_name().c_str(), hexid);
 }
 
 std::string http_script_text(const char* text) {

@@ -454,14 +454,6 @@ int marigold_websocket_reader(tcp_connection* connection, uint32_t event) {
   }
 }
 
-// Any page may ask a browser to open a WebSocket, and the browser adds the cookies.
-bool comes_from_here(std::string_view header) {
-  std::string_view origin = http_header_value(header, "Origin");
-  if (origin.empty()) return true;
-  const size_t host = origin.find("://");
-  return host != std::string_view::npos && origin.substr(host + 3) == http_header_value(header, "Host");
-}
-
 std::string websocket_answer(std::string_view key) {
   const std::string text = std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11";
   unsigned char digest[SHA_DIGEST_LENGTH];
@@ -540,7 +532,7 @@ int httpHandleMarigold(tcp_connection* connection, http_request& request) {
       request.error = "This session may not do that.\r\n";
       return 403;
     }
-    if (!comes_from_here(request.header)) {
+    if (!http_comes_from_here(request.header)) {
       request.error = "Pages of other servers may not watch.\r\n";
       return 403;
     }

@@ -144,6 +144,21 @@ def commands(server):
     check(line.endswith("\r\n\r\n200 Welcome to Mirel. Authentication ok.\n303 O.K. a\n"), line)
 
 
+def pages_of_others(server):
+    """A page from elsewhere can make a browser send requests with its cookies: they run no command."""
+    session = f"session{server.port:05d}={session_of(server, 'SESSION_SHOW')}"
+    here = f"http://127.0.0.1:{server.port}"
+    cases = [({}, "", 200), ({"Origin": here}, "", 200), ({"Sec-Fetch-Site": "none"}, "", 200),
+             ({"Sec-Fetch-Site": "same-origin", "Origin": "https://name.of.a.proxy"}, "", 200),
+             ({"Origin": "http://127.0.0.1:1"}, "", 403), ({"Origin": "null"}, "", 403),
+             ({"Sec-Fetch-Site": "cross-site"}, "", 403), ({"Sec-Fetch-Site": "same-site", "Origin": here}, "", 403),
+             ({"Sec-Fetch-Site": "cross-site"}, "?" + session, 200)]
+    for headers, query, code in cases:
+        for path in "/CMD/XML/x/CECHO+a", "/CMD/PNG/x/CECHO+a":
+            status, _, _ = server.request("GET", path + query, headers={"Cookie": session, **headers})
+            check(status == code, f"{path}{query} {headers}: {status}")
+
+
 def long_command(server):
     """Pages and new lines do not wait for it."""
     server.write("wizards/mine.html", "mine")
@@ -188,7 +203,7 @@ def used_template(server):
 def result_of(server, path):
     status, headers, body = server.request("GET", "/Login/" + path)
     check(status == 200 and len(body) == 126, f"{path}: {status} {body}")
-    cookie = re.fullmatch(rf"session{server.port:05d}=(.*); path=/", headers["Set-Cookie"])[1]
+    cookie = re.fullmatch(rf"session{server.port:05d}=(.*); path=/; SameSite=Strict", headers["Set-Cookie"])[1]
     result = int(re.search(b"<result>(.)</result>", body)[1])
     check((result == 0) == (len(cookie) == 32), cookie)
     check(result == 0 or cookie == "LoginFailed", cookie)
@@ -227,8 +242,8 @@ def logins(server):
 def main():
     macros = {"generic/auth/user": USER_MACRO, "generic/auth/group": GROUP_MACRO}
     with Server(sys.argv[1], "-d", "4,1023", macros=macros) as server:
-        for test in (bad_requests, escaped_paths, static_files, shrinking_file, commands, logins, long_command, who_asks,
-                     used_template):
+        for test in (bad_requests, escaped_paths, static_files, shrinking_file, commands, pages_of_others, logins,
+                     long_command, who_asks, used_template):
             test(server)
     with Server(sys.argv[1]) as server:
         check(result_of(server, "userpass/jane/x")[0] == 2, "without a site's own macros nobody gets in")
