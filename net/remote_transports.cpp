@@ -95,7 +95,10 @@ class stream_line : public viewer_line {
     setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_waiting, sizeof most_waiting);
   }
   void send(std::string_view packet, const std::string&, size_t) override { write(packet); }
+  // Pictures wait for a peer who does not read; what answers his own packets would pile up.
   void write(std::string_view bytes) override {
+    constexpr size_t most_unread = 1 << 20;
+    if (out_.size() > most_unread && !flush()) return;
     out_ += bytes;
     flush();
   }
