@@ -239,14 +239,17 @@ bool read_request_line(tcp_connection* connection, http_request& request) {
   return false;
 }
 
-// The length of a POST body, or -1 after an error page.
+// The length of the body, or -1 after an error page. Also that of requests which should have none: behind a
+// proxy the next bytes may be somebody else's request.
 int64_t read_body_length(tcp_connection* connection, const http_request& request) {
   const std::string_view text = http_header_value(request.header, "content-length");
+  const bool in_chunks = !http_header_value(request.header, "transfer-encoding").empty();
+  if (request.method != HTTP_POST && !in_chunks && (text.empty() || text == "0")) return 0;
   int64_t length = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), length);
   const bool too_long = error == std::errc::result_out_of_range;
   if (!too_long &&
-      (error != std::errc() || length <= 0 ||
+      (in_chunks || error != std::errc() || length <= 0 ||
        std::string_view(end, text.data() + text.size()).find_first_not_of(" \t") != std::string_view::npos)) {
     refuse(connection, 400, "Error parsing POST style command.\r\n");
     return -1;
@@ -273,16 +276,14 @@ bool answer_request(tcp_connection* connection) {
   request.header = received.substr(start, header_end - start);
   if (!read_request_line(connection, request)) return false;
   size_t end = header_end + 4;
-  if (request.method == HTTP_POST) {
-    const int64_t length = read_body_length(connection, request);
-    if (length < 0) return false;
-    if (received.size() - end < static_cast<size_t>(length)) {
-      if (length > longest_body_of_strangers) connection->last_request = std::chrono::steady_clock::now();
-      return false;
-    }
-    request.body = received.substr(end, length);
-    end += length;
+  const int64_t length = read_body_length(connection, request);
+  if (length < 0) return false;
+  if (received.size() - end < static_cast<size_t>(length)) {
+    if (length > longest_body_of_strangers) connection->last_request = std::chrono::steady_clock::now();
+    return false;
   }
+  request.body = received.substr(end, length);
+  end += length;
   if (debug_wanted(LOG_SYS_NETWORK, LOG_SEV_JUNK)) {
     debug_printf(LOG_SYS_NETWORK, LOG_SEV_JUNK, "HTTP: %s\n", without_secrets(request.header).c_str());
   }

@@ -50,6 +50,8 @@ def bad_requests(server):
         ("POST /CMD/XML HTTP/1.1\r\nContent-Length: 0\r\n\r\n", 400, "Error parsing POST style command."),
         ("POST /CMD/XML HTTP/1.1\r\nContent-Length: -5\r\n\r\n", 400, "Error parsing POST style command."),
         ("POST /CMD/XML HTTP/1.1\r\nContent-Length: 5x\r\n\r\n", 400, "Error parsing POST style command."),
+        ("POST /CMD/XML HTTP/1.1\r\nTransfer-Encoding: chunked\r\nContent-Length: 3\r\n\r\n0\r\n", 400, "Error parsing POST"),
+        ("GET /NULL HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", 400, ""),
         ("POST /content-length:5 HTTP/1.1\r\nX: content-length: 5\r\n\r\n", 400, "Error parsing POST"),
         ("POST /CMD/XML HTTP/1.1\r\nContent-Length: 9999999999999999999999\r\n\r\n", 413, ""),
         ("POST /CMD/XML HTTP/1.1\r\nContent-Length: 2000000\r\n\r\n", 413, ""),
@@ -95,6 +97,13 @@ def static_files(server):
     pages = exchange(server, "GET /NULL HTTP/1.1\r\n\r\nGET /wizards/public/big HTTP/1.1\r\n\r\nGET /NULL HTTP/1.1\r\n\r\n")
     check(pages.count("<html><head><title/></head><body/></html>\r\n") == 2 and big in pages,
           "requests in one packet must be answered in turn")
+
+
+def body_of_get(server):
+    """It belongs to its request, not before the next one, which may be somebody else's behind a proxy."""
+    hidden = "GET /wizards/public/none HTTP/1.1\r\nX: "
+    answer = exchange(server, f"GET /NULL HTTP/1.1\r\nContent-Length: {len(hidden)}\r\n\r\n{hidden}GET /NULL HTTP/1.1\r\n\r\n")
+    check(re.findall(r"HTTP/1.1 (\d+)", answer) == ["200", "200"], answer)
 
 
 def shrinking_file(server):
@@ -242,8 +251,8 @@ def logins(server):
 def main():
     macros = {"generic/auth/user": USER_MACRO, "generic/auth/group": GROUP_MACRO}
     with Server(sys.argv[1], "-d", "4,1023", macros=macros) as server:
-        for test in (bad_requests, escaped_paths, static_files, shrinking_file, commands, pages_of_others, logins,
-                     long_command, who_asks, used_template):
+        for test in (bad_requests, escaped_paths, static_files, body_of_get, shrinking_file, commands, pages_of_others,
+                     logins, long_command, who_asks, used_template):
             test(server)
     with Server(sys.argv[1]) as server:
         check(result_of(server, "userpass/jane/x")[0] == 2, "without a site's own macros nobody gets in")
