@@ -26,6 +26,7 @@ constexpr size_t longest_packet = 32768;
 constexpr int tile_side = 64;  // pixels, at most
 constexpr size_t name_bytes = 32;
 constexpr size_t text_bytes = 80;
+constexpr size_t target_bytes = 16;
 
 enum subpacket_type : unsigned {
   // From the viewer.
@@ -48,6 +49,7 @@ enum subpacket_type : unsigned {
   tile_palette = 0x0201,  // how many colours (2 to 4), their red, green, blue, then the pixels: see below
   tile_jpeg = 0x0202,     // length (2 bytes), a JPEG picture
   tile_fill = 0x0203,     // red, green, blue of all pixels
+  call_url = 0x0300,  // to be shown there: name of a browser's window, 16 bytes; the address; both terminated
   fragment = 0x6670,  // where in the packet the piece belongs (2 bytes), the packet's length (2), the piece
 };
 

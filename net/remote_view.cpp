@@ -620,6 +620,21 @@ void remote_viewer_packet(const viewer_handle& who, std::string_view packet) {
   if (!sound) debug_printf(log_system, LOG_SEV_ERROR, "Marigold: Broken packet.\n");
 }
 
+int remote_view_call_url(const std::string& window, const std::string& target, const std::string& url) {
+  std::string content = target.substr(0, remote::target_bytes - 1);
+  content.resize(remote::target_bytes);
+  content.append(url).push_back(0);
+  const std::lock_guard guard(mutex);
+  int count = 0;
+  for (const viewer_handle& who : viewers) {
+    if (!window.empty() && who->window != window) continue;
+    who->line->send(who->next_packet(remote::subpacket(remote::call_url, content)), who->window,
+                    who->settings.mtu);
+    ++count;
+  }
+  return count;
+}
+
 void remote_view_exit() {
   {
     const std::lock_guard guard(mutex);

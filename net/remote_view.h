@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/export.h"
 #include "language/session.h"
 
 // How packets reach a viewer. One thread at a time calls these; they never wait.
@@ -40,6 +41,10 @@ void remote_viewer_remove(const viewer_handle& who);
 void remote_viewer_packet(const viewer_handle& who, std::string_view packet);
 void remote_viewer_confirm(const viewer_handle& who, unsigned packet);
 void remote_viewer_write(const viewer_handle& who, std::string_view bytes);
+
+// Asks the viewers of a window, or all for "", to show an address in a browser's window of that name. How
+// many they are. Viewers in browsers take no notice.
+ZT_API int remote_view_call_url(const std::string& window, const std::string& target, const std::string& url);
 
 // Sends a goodbye to all and ends the thread.
 void remote_view_exit();

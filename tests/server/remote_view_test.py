@@ -36,6 +36,11 @@ def native_viewers(server, line, session):
         clients = "$root.global.marigold.client"
         check(line.command(f"CECHO ${{{clients}[0].window}}") == ["303 O.K. main"], "scripts see who watches")
 
+        check(line.command('REMOTE_URL main report "http://a/b c"') == ["304 O.K. 4 elements affected"], "all four see it")
+        for viewer in (quick, stream):
+            viewer.wait_for(lambda: viewer.addresses, "an address")
+            check(viewer.addresses == [(b"report".ljust(16, b"\0"), b"http://a/b c\0")], viewer.addresses)
+
         # Pictures come while a command runs.
         signal = server.work / "go on"
         line.send(f'PAINT_WINDOW main 200 100 255 "{signal}"\n')

@@ -29,7 +29,7 @@ class RemoteViewer:
     def __init__(self, port, session=bytes(16), stream=False, lost=0):
         self.session, self.lost, self.stream = session, lost, stream
         self.width = self.height = 0
-        self.pixels, self.replies, self.fragments = {}, [], {}
+        self.pixels, self.replies, self.addresses, self.fragments = {}, [], [], {}
         self.arrived, self.received, self.ended = 0, b"", False
         if stream:
             self.socket = socket.create_connection(("127.0.0.1", port), TIMEOUT)
@@ -115,6 +115,8 @@ class RemoteViewer:
             if size != (self.width, self.height):
                 self.width, self.height = size
                 self.pixels = {}
+        elif kind == 0x0300:
+            self.addresses.append(struct.unpack(f"16s{len(content) - 16}s", content))
         elif 0x0200 <= kind <= 0x0203 and kind != 0x0202:
             self.draw(kind, *struct.unpack_from("<HHHH", content), content[8:])
 

@@ -4,9 +4,12 @@
 #include <memory>
 
 #include "commands/command_call.h"
+#include "commands/object_references.h"
 #include "core/descriptor.h"
+#include "gui/window.h"
 #include "language/module.h"
 #include "net/position_bus.h"
+#include "net/remote_view.h"
 #include "view/position_file.h"
 #include "view/view.h"
 
@@ -83,6 +86,15 @@ int bus_del(cmdentry* row, cmd_context* context, char* args) {
   return call.ok();
 }
 
+int remote_url(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(window target url)");
+  window* seen = nullptr;
+  call.read("window", parse_getwindow, &seen);
+  const std::string target = call.word(255, "target"), url = call.word(2047, "url");
+  if (call.answered()) return 0;
+  return call.elements(remote_view_call_url(seen ? seen->name : "", target, url));
+}
+
 cmdentry commands[] = {
     cmd_section("# Recorded flights"),
     {"VIEW_PLAY", "Move the camera along a recorded flight (file)", view_play},
@@ -91,6 +103,7 @@ cmdentry commands[] = {
     cmd_section("# Coupled programs"),
     {"BUS_ADD", "Send the cameras to another program (host port)", bus_add},
     {"BUS_DEL", "Send them there no more (host port)", bus_del},
+    {"REMOTE_URL", "Let remote viewers show an address (window target url)", remote_url},
     {},
 };
 
