@@ -384,7 +384,10 @@ void settings_written(varentry* entry) {
   const viewer_handle who = record->who.lock();
   if (!who) return;
   const std::lock_guard guard(mutex);
+  const double rate = who->settings.rate;  // newer than the record's
   who->settings = record->settings;
+  if (entry->value != &record->settings.rate) who->settings.rate = rate;
+  who->settings.rate = std::min(who->settings.rate, who->settings.maxrate);
 }
 
 var_scope* record_array() {
