@@ -97,6 +97,7 @@ inline const view* relative_view(command_call& call, int* point = nullptr) {
 inline vector3 read_vector(command_call& call, const char* what) {
   double v[3] = {};
   call.read(what, parse_getvector, v);
+  if (!call.answered() && !std::isfinite(v[0] + v[1] + v[2])) call.invalid(what);  // nothing brings it back
   return {v[0], v[1], v[2]};
 }
 
