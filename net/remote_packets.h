@@ -7,9 +7,10 @@
 //
 // Packets travel as datagrams on the port of the position bus, and back to back on a connection that begins
 // with a request for "/Marigold/stream". A viewer logs in, or sends anything with the identifier of a
-// session, such as an empty list of confirmations. By datagrams it has to confirm each packet, or it gets it
-// again, and to say something every few seconds. A packet that is too long for a datagram comes in fragments:
-// the packet's header with the fragment's length, then one subpacket with a piece.
+// session, such as an empty list of confirmations. The reply to a login holds the identifier, which datagrams
+// with input need. By datagrams it has to confirm each packet, or it gets it again, and to say something
+// every few seconds. A packet that is too long for a datagram comes in fragments: the packet's header with
+// the fragment's length, then one subpacket with a piece.
 //
 // How viewers in browsers get the same as script calls is told in net/remote_transports.cpp.
 #pragma once
