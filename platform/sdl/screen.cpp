@@ -88,6 +88,16 @@ int keep_program_without_screen(Display*) {
   for (;;) pause();
 }
 
+// Xlib ends the program for any request that comes too late, such as a text for a program that has gone, or a
+// wake-up of this thread by way of a window that it has just closed.
+int go_on_after_error(Display* display, XErrorEvent* error) {
+  char text[100];
+  XGetErrorText(display, error->error_code, text, sizeof text);
+  debug_printf(LOG_SYS_GGI_OUT, LOG_SEV_NOTICE, "The screen refuses request %d: %s.\n", error->request_code,
+               text);
+  return 0;
+}
+
 // ---- Texts ----
 
 std::string converted(const char* to, const char* from, const std::string& text) {
@@ -442,6 +452,7 @@ std::string start_sdl() {
   SDL_EnableScreenSaver();
   SDL_StartTextInput();
   XSetIOErrorHandler(keep_program_without_screen);
+  XSetErrorHandler(go_on_after_error);
   // Without any window SDL would look for events a thousand times a second.
   SDL_Window* const hidden = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_HIDDEN);
   if (!hidden) return SDL_GetError();

@@ -1,6 +1,7 @@
 """Windows on a real screen: the mouse and keys reach the view, texts go to other programs and come from them,
 and closing the window asks first."""
 
+import ctypes
 import os
 import subprocess
 import sys
@@ -39,6 +40,17 @@ class Screen:
         subprocess.run(["xclip", "-selection", "clipboard"], env=self.environment, input=text.encode(),
                        stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, timeout=60, check=True)
 
+    def ask_and_go(self):
+        """Asks for the clipboard's text and does not wait for it."""
+        x11 = ctypes.CDLL("libX11.so.6")
+        x11.XOpenDisplay.restype = ctypes.c_void_p
+        display = ctypes.c_void_p(x11.XOpenDisplay(self.name.encode()))
+        window = x11.XCreateSimpleWindow(display, x11.XDefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0)
+        clipboard, text = (x11.XInternAtom(display, name, 0) for name in (b"CLIPBOARD", b"UTF8_STRING"))
+        x11.XConvertSelection(display, clipboard, text, text, window, 0)
+        x11.XDestroyWindow(display, window)
+        x11.XCloseDisplay(display)
+
     def window(self, name):
         """The number of a visible window, or an empty text."""
         return self.run("xdotool", "search", "--onlyvisible", "--name", f"^{name}$")
@@ -71,9 +83,13 @@ with Screen() as screen, Server(sys.argv[1], display=screen.name, sample=True) a
     screen.act("windowsize", main, 500, 400)
     wait_until(lambda: value("$root.view.Main.size.x") == "500", "the view does not follow its window")
 
+    def offers_text():
+        return screen.run("xclip", "-o", "-selection", "clipboard") == "zemtal \xe4"
+
     line.command('CLIPBOARD_SET "zemtal \xe4"')
-    wait_until(lambda: screen.run("xclip", "-o", "-selection", "clipboard") == "zemtal \xe4",
-               "other programs do not get the text")
+    wait_until(offers_text, "other programs do not get the text")
+    screen.ask_and_go()
+    check(offers_text(), "a program that goes before it has the text ends this one")
 
     # A dialog takes what another program has copied.
     asking = server.line()
