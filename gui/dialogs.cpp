@@ -155,9 +155,10 @@ bool open_window(const dialog_ptr& dialog, const dialog_place& where, const char
   own->root->callback = answers(dialog, ANSWER_CANCEL);
   ggiWidgetLinkChild(own->root, -1, dialog->top);
   settle(dialog->top, where, {ggi_largest_size, ggi_largest_size}, true);
-  const widget_area area = dialog->top->wish;
-  dialog->top->wish = {0, 0, area.width, area.height};
-  window_resize(own, area.width, area.height);
+  window_resize(own, dialog->top->wish.width, dialog->top->wish.height);
+  dialog->top->wish = {};  // it fills its window, whatever size that gets
+  dialog->top->stretch = STRETCH_ALL;
+  dialog->top->ask_layout();
   if (where.x >= 0) window_move(own, where.x, where.y);
   if (!dialog->detached) own->flags |= WINDOW_MODAL;
   window_set_current(own);

@@ -141,6 +141,9 @@ TEST_CASE("what ends a dialog besides an answer") {
   window* const detached = window_find_by_name("Detached");
   REQUIRE(detached);
   CHECK(!(detached->flags & WINDOW_MODAL));
+  window_resize(detached, 500, 400);  // as the user may
+  detached->root->layout();
+  CHECK(detached->root->children().back()->area() == widget_area{0, 0, 500, 400});
   ggiWidgetFocus(detached->root);
   press({GII_ENTER});
   while (window_find_by_name("Detached")) acceptInputAndRedraw();
