@@ -41,9 +41,9 @@ struct alignas(64) slot {
 slot slots[waitbar_slots];
 std::atomic<int64_t> operation_total{0};
 
+std::atomic<bool> running{false};
 std::mutex title_lock;  // guards what follows
 char operation_title[64] = "";
-bool running = false;
 
 struct tagged_bar {
   std::string title;
@@ -106,8 +106,10 @@ void waitbarUpdate2(int worker, int done, int mark1, int mark2, int total) {
   draw_progress(false);
 }
 
+// Asked for each row or so, while the steps that are counted may take a minute.
 bool abort_wanted() {
   poll_abort_key();
+  if (running) draw_progress(false);
   return operation_aborted();
 }
 

@@ -205,8 +205,9 @@ TEST_CASE("progress is painted while a command runs") {
   waitbarUpdate(0, 1, 0);
   CHECK(bar->painted == before);
   while (bar->painted == before) waitbarUpdate(0, 1, 0);
+  while (bar->painted == before + 1) abort_wanted();  // within a long step
   waitbarExit();
-  CHECK(bar->painted == before + 2);  // and once more when it is over
+  CHECK(bar->painted == before + 3);  // and once more when it is over
   CHECK(other->painted == others);
 }
 
