@@ -1,10 +1,13 @@
 #include "gui/start_picture.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 
 #include "core/file_access.h"
 #include "core/paths.h"
+#include "gui/widgets/anchor.h"
+#include "gui/widgets/stock.h"
 #include "gui/window.h"
 #include "images/colorframe.h"
 
@@ -26,6 +29,14 @@ static void fit_to(ggi_visual* visual, const ggi_colorframe* picture) {
   if (error) fputs("Can't resize", stderr);
 }
 
+// Start scripts may ask something in the window: their dialogs lie over the picture.
+static void keep_below_widgets(window* where, ggi_colorframe* picture) {
+  std::for_each_n(picture->pixels, size_t(picture->width) * picture->height,
+                  [](ggi_color& pixel) { pixel.a = 0xffff; });
+  window_alloc_visualanchor_if_needed(where);
+  ggiWidgetLinkChild(where->root, -1, ggiWidgetCreateImage(picture, nullptr));
+}
+
 int intro_load(ggi_visual* visual, const char* name, int set_mode) {
   for (const std::string wanted : {name, "start"}) {
     for (const char* ending : {".png", ".ppm"}) {
@@ -33,7 +44,11 @@ int intro_load(ggi_visual* visual, const char* name, int set_mode) {
       if (!picture) continue;
       if (set_mode) fit_to(visual, picture);
       ggi_colorframe_put(visual, 0, 0, picture);
-      ggi_colorframe_free(picture);
+      if (window* const shown = window_find_by_vis(visual)) {
+        keep_below_widgets(shown, picture);
+      } else {
+        ggi_colorframe_free(picture);
+      }
       return 0;
     }
   }
