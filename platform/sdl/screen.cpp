@@ -365,12 +365,12 @@ class clipboards {
   void report_changes() {
     for (const ggi_clipboard which : {GGI_WMH_CLIPBOARD, GGI_WMH_SELECTION}) {
       const Window now = owner(which);
-      if (now == std::exchange(kinds_[which].owner, now) || windows.empty()) continue;
+      if (now == std::exchange(kinds_[which].owner, now)) continue;
       const bool lost = std::exchange(kinds_[which].ours, false);
       gii_event event = gii_new_event(evLibrary, 0);
       event.library.code = which == GGI_WMH_CLIPBOARD ? (lost ? GII_CLIPBOARD_LOST : GII_CLIPBOARD_CHANGED)
                                                       : (lost ? GII_SELECTION_LOST : GII_SELECTION_CHANGED);
-      windows.back()->send(event);
+      for (const sdl_window* each : windows) each->send(event);  // who showed that it was chosen may be in any
     }
   }
 
