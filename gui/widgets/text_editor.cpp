@@ -139,11 +139,10 @@ text_editor::outcome text_editor::key(const widget_event& what, ggi_visual* visu
       return move_line(1, extend, visual);
     case control_a:
     case GII_HOME:
-      return move(what.control() && symbol == GII_HOME ? 0 : lines[line], extend, visual);
+      return move(what.control() ? 0 : lines[line], extend, visual);
     case control_e:
     case GII_END:
-      return move(last || (what.control() && symbol == GII_END) ? length : lines[line + 1] - 1, extend,
-                  visual);
+      return move(last || what.control() ? length : lines[line + 1] - 1, extend, visual);
     case GII_ENTER:
       return type('\n');
     case GII_BACKSPACE:

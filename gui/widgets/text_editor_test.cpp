@@ -8,11 +8,11 @@
 
 namespace {
 
-widget_event pressed(uint32_t symbol, bool shift) {
+widget_event pressed(uint32_t symbol, uint32_t modifiers) {
   widget_event what;
   what.event = gii_new_event(evKeyPress, 0);
   what.event.key.symbol = symbol;
-  what.pointer.modifiers = shift ? 1 : 0;
+  what.pointer.modifiers = modifiers;
   return what;
 }
 
@@ -33,7 +33,8 @@ std::string shown(const text_editor& editor) {
 }  // namespace
 
 TEST_CASE("typing") {
-  // < > left and right, { } with Shift, ^ v up and down, B backspace, D delete, H home, E end
+  // < > left and right, { } with Shift, ^ v up and down, B backspace, D delete, H home, E end, @ Ctrl+A, &
+  // Ctrl+E
   const struct {
     std::string start, keys, result;
   } cases[] = {
@@ -47,6 +48,8 @@ TEST_CASE("typing") {
       {"ab\ncde\nf", "^", "ab\nc|de\nf"},
       {"ab\ncde\nf", "^E^", "ab|\ncde\nf"},
       {"ab\ncde\nf", "^^^", "a|b\ncde\nf"},
+      {"ab\ncde\nf", "@", "|ab\ncde\nf"},
+      {"ab\ncde\nf", "^^&", "ab\ncde\nf|"},
       {"12345678", "9", "12345678|"},  // full
       {"12345678", "{9", "12345679|"},
       {std::string("a\3\1\2\3"), "B", "a|"},  // a colour goes as a whole
@@ -58,12 +61,12 @@ TEST_CASE("typing") {
     editor.assign(c.start);
     for (const char key : c.keys) {
       editor.lines = wrapped_lines(editor.text(), 100, true);
-      static const std::string letters = "<>{}^vBDHE";
-      constexpr uint32_t symbols[] = {GII_LEFT, GII_RIGHT,     GII_LEFT,   GII_RIGHT, GII_UP,
-                                      GII_DOWN, GII_BACKSPACE, GII_DELETE, GII_HOME,  GII_END};
+      static const std::string letters = "<>{}^vBDHE@&";
+      constexpr uint32_t symbols[] = {GII_LEFT,      GII_RIGHT,  GII_LEFT, GII_RIGHT, GII_UP, GII_DOWN,
+                                      GII_BACKSPACE, GII_DELETE, GII_HOME, GII_END,   1,      5};
       const size_t special = letters.find(key);
-      editor.key(pressed(special == letters.npos ? key : symbols[special], key == '{' || key == '}'),
-                 nullptr);
+      const uint32_t modifiers = key == '{' || key == '}' ? 1 : key == '@' || key == '&' ? 2 : 0;
+      editor.key(pressed(special == letters.npos ? key : symbols[special], modifiers), nullptr);
     }
     CHECK(shown(editor) == c.result);
   }
@@ -74,7 +77,7 @@ TEST_CASE("a script may shorten or fill the text at any time") {
   editor.assign("12345678");
   editor.select_all();
   editor.buffer()[2] = 0;
-  editor.key(pressed(GII_DELETE, false), nullptr);
+  editor.key(pressed(GII_DELETE, 0), nullptr);
   CHECK(shown(editor) == "|");
   std::fill_n(editor.buffer(), 9, 'x');
   editor.clamp();
