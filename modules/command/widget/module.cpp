@@ -10,6 +10,7 @@
 
 #include "commands/object_references.h"
 #include "core/paths.h"
+#include "core/tokenise.h"
 #include "gui/event_loop.h"
 #include "gui/widgets/control.h"
 #include "gui/widgets/frames.h"
@@ -154,6 +155,20 @@ ggi_widget* make_slider(command_call& call) {
   return made;
 }
 
+// What sets a widget apart from others of its kind, such as "toggle|front".
+uint32_t read_traits(command_call& call, const char* what, const bitname* names) {
+  int32_t traits = 0;
+  if (!call.answered() && call.rest()) call.read(what, parse_getnamedbits, &traits, names);
+  return static_cast<uint32_t>(traits);
+}
+
+uint32_t read_overlay_traits(command_call& call) {
+  static const bitname names[] = {{"passive", OVL_PASSIVE}, {"press", OVL_ACTIVATE_ON_PRESS},
+                                  {"toggle", OVL_TOGGLE},   {"cells", OVL_GRID},
+                                  {"front", OVL_FRONT},     {}};
+  return read_traits(call, "traits=passive/press/toggle/cells/front", names);
+}
+
 // Over a view: its picture shows them, so the window need not.
 ggi_widget* over_view(ggi_widget* made) {
   if (made) made->set_flag(WIDGET_HIDDEN, true);
@@ -167,20 +182,29 @@ ggi_widget* make_overlay(command_call& call) {
                     hovered = {{0xffff, 0xe000, 0x4000, 0xffff}, black, nothing};
   const text_colors states[3] = {plain, hovered, plain};
   const bool looked_up = text.find("${") != text.npos;
-  return over_view(ggiWidgetCreateOvlImageWidgetFromText(0, text.c_str(), nullptr, states, 1, looked_up));
+  const uint32_t traits = read_overlay_traits(call);
+  if (call.answered()) return nullptr;
+  return over_view(
+      ggiWidgetCreateOvlImageWidgetFromText(traits, text.c_str(), nullptr, states, 1, looked_up));
 }
 
 ggi_widget* make_overlay_image(command_call& call) {
   const std::string path = call.word(1023, "file");
+  const uint32_t traits = read_overlay_traits(call);
+  const int columns = call.int_in(1, 1000, "columns=1..1000", 1),
+            rows = call.int_in(1, 1000, "rows=1..1000", 1);
   if (call.answered()) return nullptr;
-  return over_view(
-      ggiWidgetCreateOvlImageGridWidget(0, find_picture(path).c_str(), nullptr, nullptr, 1, 1, 1));
+  return over_view(ggiWidgetCreateOvlImageGridWidget(traits, find_picture(path).c_str(), nullptr, nullptr,
+                                                     columns, rows, 1));
 }
 
 ggi_widget* make_winlevel(command_call& call) {
   const double minimum = call.double_in(-1e12, 1e12, "minimum"),
                maximum = call.double_in(-1e12, 1e12, "maximum");
-  return call.answered() ? nullptr : over_view(ggiWidgetCreateOvlWLWidget(0, minimum, maximum));
+  static const bitname names[] = {
+      {"bounds", WL_MINMAX}, {"invert", WL_INVERT}, {"flipx", WL_FLIP_X}, {"flipy", WL_FLIP_Y}, {}};
+  const uint32_t traits = read_traits(call, "traits=bounds/invert/flipx/flipy", names);
+  return call.answered() ? nullptr : over_view(ggiWidgetCreateOvlWLWidget(traits, minimum, maximum));
 }
 
 // What WIDGET_GROUP_BEGIN opens.
@@ -433,11 +457,12 @@ cmdentry commands[] = {
     {"WIDGET_DEL", "End a widget with all that is in it (name)", widget_del},
 
     cmd_section("# Over a view"),
-    {"WIDGET_OVERLAY", "Write over a view ([opts] name text)", widget_add<make_overlay>},
-    {"WIDGET_OVERLAY_IMAGE", "Put a picture over a view ([opts] name file)", widget_add<make_overlay_image>},
+    {"WIDGET_OVERLAY", "Write over a view ([opts] name text [traits])", widget_add<make_overlay>},
+    {"WIDGET_OVERLAY_IMAGE", "Put a picture over a view ([opts] name file [traits [columns rows]])",
+     widget_add<make_overlay_image>},
     {"WIDGET_PICTURE", "Colour a picture over a view, or put another over or under it (name change mask ...)",
      widget_picture},
-    {"WIDGET_WINLEVEL", "Show and change a grey window over a view ([opts] name minimum maximum)",
+    {"WIDGET_WINLEVEL", "Show and change a grey window over a view ([opts] name minimum maximum [traits])",
      widget_add<make_winlevel>},
 
     cmd_section("# Progress, levels and time"),
