@@ -118,7 +118,7 @@ def slices(browser, server):
         return (value,) if fits or value > 1000 else None
 
     values = set()
-    for x in range(420, 600, 20):
+    for x in range(290, 470, 20):
         mouse("mouseMoved", 1, 690)  # away, so that nothing old is read
         browser.wait_for(text.format("readout") + " === ''")
         mouse("mouseMoved", x, 330)
@@ -144,12 +144,14 @@ def slices(browser, server):
     # A window of another shape shows all of the head, too, in a slice of 176 x 225.6 mm.
     for width, height in ((400, 700), (900, 420), (1000, 700)):
         browser.call("Emulation.setDeviceMetricsOverride", width=width, height=height, deviceScaleFactor=1, mobile=False)
-        wait_until(lambda: numbers(line, "$root.view.Main.size.x") == [width], "the view does not follow")
+        shown = browser.wait_for("document.querySelector('canvas').clientWidth")
+        check((shown == width) == (width < 960), "only in a wide window the controls stand beside the picture")
+        wait_until(lambda: numbers(line, "$root.view.Main.size.x") == [shown], "the view does not follow")
         wait_until(lambda: min(numbers(line, "$root.view.Main.size.x / $root.view.Main.zoom / 176",
                                        "$root.view.Main.size.y / $root.view.Main.zoom / 225.6")) > 0.9, "parts are cut off")
 
     choose("3d")
-    mouse("mouseMoved", 500, 331)
+    mouse("mouseMoved", 368, 331)
     browser.wait_for(text.format("readout") + ".includes('class 34')")  # skin
     check(line.command("CECHO ${$root.view.Main.camgeometry}") == ["303 O.K. 0"], "a body again")
 
@@ -159,7 +161,7 @@ def share(browser, server):
     line = server.line()
 
     def wait_for_shape(page):
-        width, height = page.run("[innerWidth, document.querySelector('canvas').clientHeight]")
+        width, height = page.run("(({clientWidth, clientHeight}) => [clientWidth, clientHeight])(document.querySelector('canvas'))")
         shape = "$root.view.Main.size.x * 1000 / $root.view.Main.size.y"
         wait_until(lambda: numbers(line, shape) == [width * 1000 // height], f"never {width} x {height}")
 
