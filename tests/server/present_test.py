@@ -1,13 +1,15 @@
 #!/usr/bin/env python3
 """Scans that were only loaded show what is in them: as a body, and in slices that lie as people expect."""
 
+import pathlib
 import re
 import struct
 import sys
 import tempfile
 import zlib
 
-from volumes import nifti, value
+import dicom
+from volumes import nifti, numbers, value
 from zemtal_server import Server, check
 
 
@@ -41,6 +43,38 @@ def ct(x, y, z):
 
 def labels(x, y, z):
     return {1000: 7, 40: 3, -1000: 0}[ct(x, y, z)]
+
+
+# Two thirds of what is no air are blood with a contrast medium.
+def angiogram(x, y, z):
+    return -1000 if x < 10 else (40 if x < 20 else 400) + (7 * x + 5 * y) % 31
+
+
+# A scan of 8 bits that was cut off below flesh: within a noisy skin all voxels are equal.
+def clipped(x, y, z):
+    depth = min(x, y, z, 39 - x, 39 - y, 39 - z)
+    return 0 if depth < 4 else 80 if depth > 6 else 60 + (31 * x + 17 * y + 7 * z) % 90
+
+
+def greys_fit(line, folder):
+    """Slices are neither white nor black, and scans not taken for labels."""
+    for name, grey in (("angiogram", angiogram), ("clipped", clipped)):
+        with open(f"{folder}/{name}.nii", "wb") as file:
+            file.write(nifti(40, grey))
+    # Scanners choose another window for each slice: the first ones hold little.
+    (folder / "series").mkdir()
+    for z in range(5):
+        window = {tag: dicom.numbers(tag, number) for tag, number in (("0028,1050", 100 * z + 50), ("0028,1051", 200 * z + 20))}
+        dicom.write(folder / "series" / f"{z}.dcm", [20 * i for i in range(64)], 8, 8, z, g0028_0030=[1.0, 1.0],
+                    g0020_0032=[0.0, 0.0, float(z)], g0020_0037=[1.0, 0, 0, 0, 1.0, 0], further=window)
+    for name, darkest, brightest in (("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
+                                     ("series", (40, 40), (459, 459))):
+        line.command(f"LOAD {folder}/{name}")
+        line.command("! generic/view/present axial")
+        window = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow"
+        for end, (least, most) in (("min", darkest), ("max", brightest)):
+            found, = numbers(line, f"{window}.{end}")
+            check(least <= found <= most, f"{name}: {end} {found}")
 
 
 def main():
@@ -126,3 +160,4 @@ def main():
 
 if __name__ == "__main__":
     main()
+        greys_fit(line, pathlib.Path(folder))
