@@ -197,6 +197,10 @@ def share(browser, server):
     browser.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
     browser.wait_for("document.querySelector('#cut').value === '0'")
     wait_until(lambda: numbers(line, "$root.renderer[$root.view.Main.getrenderer(-1)].frontcut") == [0], "still cut")
+    # However its voxels are stored, whoever wants to see all of it again sees it from the front.
+    browser.drag((300, 300), (700, 300))
+    browser.run("document.querySelector('#reset').click()")
+    wait_until(lambda: numbers(line, "$root.view.Main.cam.dir.y")[0] > 0.8, "seen from behind")
 
     # "gradlite" draws no contours of a volume without distances: better to be told than to wait for a picture.
     for menu, name in (("type", "gradlite"), ("mode", "KES")):

@@ -143,6 +143,11 @@ def main():
 
         # Opacity by grey values: what is darker than everything hides nothing, the whole range all.
         line.command(f"LOAD {folder}/ct.nii")
+        # What a script saves without ever aiming a view is seen from the front, too.
+        for command in ("LOAD {}/ct.nii", "SAVE {}/saved.3d32", "LOAD {}/saved.3d32", "! generic/view/present 3d"):
+            line.command(command.format(folder))
+        check(numbers(line, "$root.view.Main.cam.dir.y")[0] > 0.8, "seen from behind")
+
         show("3d")
         for lowest, highest, seen in ((-9000, -8000, True), (-9000, 9000, False)):
             check(line.command(f"CLUT_ALPHA -g 0-255 {lowest} {highest} 0") == ["301 O.K."], "the opacity")

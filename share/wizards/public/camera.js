@@ -66,12 +66,6 @@ export class Camera {
     this.down = cross(this.forward, this.right);
   }
 
-  // Along an axis of a volume, whose voxels may be stored in any direction: the picture never hangs upside down.
-  aimUpright(forward, right) {
-    this.aim(forward, right);
-    if (this.down[2] > 0.001) this.aim(forward, scaled(right, -1));
-  }
-
   // For a picture of another width and height: a slice that was seen whole stays so, and what the shorter side shows
   // of a body.
   reshape(before, after, edges) {
@@ -113,7 +107,7 @@ export class Camera {
   // Corners may stick out a little: bodies are round.
   #stepBack(edges, aspect) {
     this.zoom = 30;
-    const half = 1.2 * Math.tan(radians(this.zoom / 2));
+    const half = 1.1 * Math.tan(radians(this.zoom / 2));
     let distance = 0;
     for (let i = 0; i < 8; ++i) {
       const corner = edges.reduce((sum, edge, axis) => add(sum, edge, i >> axis & 1 ? 0.5 : -0.5), [0, 0, 0]);

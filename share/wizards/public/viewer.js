@@ -7,7 +7,7 @@ import {fillMenus} from "/wizards/public/menus.js";
 import {Readout} from "/wizards/public/readout.js";
 import {run} from "/wizards/public/server.js";
 import {watch} from "/wizards/public/stream.js";
-import {scaled} from "/wizards/public/vectors.js";
+import {add, scaled} from "/wizards/public/vectors.js";
 import {evaluate, View} from "/wizards/public/view.js";
 import {sideTowards, sliceAcross, Volume} from "/wizards/public/volume.js";
 
@@ -22,6 +22,7 @@ let view;
 let volume = null;
 let shownVolume = "";  // its name
 let home = null;       // how the camera that came with the file looks: forward, right
+const front = [[-0.416, 0.893, -0.174], [0.906, 0.423, 0]];  // of others: from the front, a little from the left and above
 let size = [0, 0];     // of the picture, as the page wants it
 let greyWindow = [0, 1];
 let lowest = 0;        // grey value
@@ -130,8 +131,7 @@ function fit() {
 function reset() {
   if (!volume) return;
   if (!camera.flat) {
-    if (home) camera.aim(...home);
-    else camera.aimUpright(volume.edges[1], volume.edges[0]);
+    camera.aim(...home ?? front);
     page.cut.value = 0;
     setCut();
   }
@@ -412,8 +412,11 @@ async function refresh() {
                          {unit, greyUnit: greyUnit === "US" ? "" : greyUnit});  // unspecified
   Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down,
                          flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre});
-  const known = [state.homeForward, state.homeRight].every(v => v.length === 3 && v.some(part => part !== 0));
-  home = known ? [state.homeForward, state.homeRight] : null;
+  const {homePosition, homeForward, homeRight} = state;
+  // Where nobody had aimed a view, it stood as far before the volume as that is deep.
+  const unaimed = Math.hypot(...add(add(homePosition, volume.edges[1]), volume.centre, -1)) < 0.01 * volume.radius;
+  const known = !unaimed && [homeForward, homeRight].every(v => v.length === 3 && v.some(part => part !== 0));
+  home = known ? [homeForward, homeRight] : null;
   if (divided && camera.flat) {
     camera.divide(tiles, size, volume.edges);
     aim();
