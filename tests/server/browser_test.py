@@ -4,6 +4,7 @@
 import re
 import sys
 
+import dicom
 from browser import Browser
 from volumes import nifti, numbers
 from zemtal_server import Server, check, wait_until
@@ -196,11 +197,11 @@ def share(browser, server):
     browser.wait_for("document.querySelector('h1').textContent === 'ball.nii'")
     browser.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
     browser.wait_for("document.querySelector('#cut').value === '0'")
-    wait_until(lambda: numbers(line, "$root.renderer[$root.view.Main.getrenderer(-1)].frontcut") == [0], "still cut")
     # However its voxels are stored, whoever wants to see all of it again sees it from the front.
     browser.drag((300, 300), (700, 300))
     browser.run("document.querySelector('#reset').click()")
     wait_until(lambda: numbers(line, "$root.view.Main.cam.dir.y")[0] > 0.8, "seen from behind")
+    wait_until(lambda: numbers(line, "$root.renderer[$root.view.Main.getrenderer(-1)].frontcut") == [0], "still cut")
 
     # "gradlite" draws no contours of a volume without distances: better to be told than to wait for a picture.
     for menu, name in (("type", "gradlite"), ("mode", "KES")):
@@ -217,6 +218,13 @@ def share(browser, server):
     browser.press("Enter", 13)
     browser.drag((400, 300), (500, 350), steps=40)
     browser.wait_for("document.querySelector('#type').selectedOptions[0].text === 'Grey'")
+
+    # Whoever loads a single picture sees it, not only that it is listed.
+    dicom.write(server.work / "picture.dcm", [20 * i for i in range(100)], 10, 10, 1)
+    browser.run("document.querySelector('textarea').focus()")
+    browser.type("LOAD ./picture.dcm")
+    browser.press("Enter", 13)
+    browser.wait_for("document.querySelector('header p').textContent.startsWith('10 × 10 × 1 ')")
 
 
 def watcher(server):

@@ -438,6 +438,7 @@ async function follow() {
 async function followCommand() {
   const type = () => page.type.selectedOptions[0]?.text ?? "";
   const before = type();
+  await run(["! generic/load/listed"]).catch(() => {});  // who loads a picture wants to see it
   await follow();
   if (volume && type() !== before && /plane/i.test(type()) !== camera.flat) await setType(type());
 }
