@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "language/reply.h"
+#include "view/render_buffer.h"
 #include "view/renderer.h"
 
 resourcelist renderer_registry;
@@ -55,7 +56,14 @@ int renderer_select(resourcelist* list, const char* name, renderer* instance) {
   const resource* node = given_or_global(list)->first;
   while (node && name && strcasecmp(node->name, name) != 0) node = node->next;
   if (!node) return 1;
-  instance->type = static_cast<renderer_type*>(node->table);
+  auto* const type = static_cast<renderer_type*>(node->table);
+  if (instance->type != type) {
+    // What another type has drawn is no picture of this one, which may have nothing to draw yet.
+    for (const char* eye : {"RB right", "RB left"}) rasterbuf_fill_none(extrafield_get_byname(&instance->fields, eye));
+    for (const char* eye : {"RV right", "RV left"})
+      rendervoxfield_fill_none(extrafield_get_byname(&instance->fields, eye));
+  }
+  instance->type = type;
   registry_offers_changed();
   return 0;
 }

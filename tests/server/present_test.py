@@ -135,19 +135,21 @@ def main():
         check(brightness(show("Greyplane", "type"), 0.5, 0.5) > 30, "no slice")
         check(value(line, "$root.view.Main.camgeometry") == "4", "the camera of a body")
 
+        check(brightness(show("ffmpeg", "type"), 0.5, 0.5) < 30, "without a video the slice before is still there")
+
         # Videos lie on the volume's x-y plane and hang upright; slices are seen from the feet again afterwards.
         for kind, right, down in (("ffmpeg", "x+", "y+"), ("Greyplane", "x-", "y-")):
             line.command(f"! generic/view/type {kind}")
             axes = [value(line, f"$root.func.mirel.getLocalAxis($root.view.Main.cam.{way})") for way in ("right", "down")]
             check(axes == [right, down], f"{kind}: {axes}")
 
-        # Opacity by grey values: what is darker than everything hides nothing, the whole range all.
-        line.command(f"LOAD {folder}/ct.nii")
         # What a script saves without ever aiming a view is seen from the front, too.
         for command in ("LOAD {}/ct.nii", "SAVE {}/saved.3d32", "LOAD {}/saved.3d32", "! generic/view/present 3d"):
             line.command(command.format(folder))
         check(numbers(line, "$root.view.Main.cam.dir.y")[0] > 0.8, "seen from behind")
 
+        # Opacity by grey values: what is darker than everything hides nothing, the whole range all.
+        line.command(f"LOAD {folder}/ct.nii")
         show("3d")
         for lowest, highest, seen in ((-9000, -8000, True), (-9000, 9000, False)):
             check(line.command(f"CLUT_ALPHA -g 0-255 {lowest} {highest} 0") == ["301 O.K."], "the opacity")
@@ -161,8 +163,8 @@ def main():
         for x, y in ((0.25, 0.25), (0.75, 0.25), (0.25, 0.75), (0.75, 0.75)):
             check(brightness(several, x, y) > 30, f"the slice at {x}, {y}")
         check(brightness(several, 0.5, 0.5) < 30, "slices are cut")
+        greys_fit(line, pathlib.Path(folder))
 
 
 if __name__ == "__main__":
     main()
-        greys_fit(line, pathlib.Path(folder))

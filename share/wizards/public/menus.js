@@ -3,6 +3,8 @@ import {run} from "/wizards/public/server.js";
 
 const namesIn = reply => Array.from(reply.matchAll(/^300-(.*)/gm), match => match[1]);
 
+const others = ["plot", "ffmpeg", "DeepZoom", "Rasterbuf", "Overlay"];  // that show no voxels: last
+
 function fill(menu, names, chosen) {
   const known = Array.from(menu.options, option => option.text);
   if (known.join() !== names.join()) menu.replaceChildren(...names.map((name, i) => new Option(name, i)));
@@ -14,6 +16,7 @@ export async function fillMenus(types, modes) {
   const [typeList, modeList, now] = await run(["$type = RENDERER_TYPE", "$mode = RENDERER_MODE",
                                                "CECHO =${$type}/${$mode}"]) ?? ["", "", ""];
   const [, type, mode] = now.match(/=(.*)\/(.*)/) ?? [];
-  fill(types, namesIn(typeList), namesIn(typeList).indexOf(type));
+  const names = namesIn(typeList).sort((a, b) => others.includes(a) - others.includes(b));
+  fill(types, names, names.indexOf(type));
   fill(modes, namesIn(modeList), namesIn(modeList).indexOf(mode));
 }
