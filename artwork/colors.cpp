@@ -110,7 +110,9 @@ look unmarked_surface(int column) {
 look table_color(int row, int column) {
   const int c = row % 256;
   if (row >= 256) return c == 0 ? unmarked_surface(column) : surface_color(class_color(c), column);
-  return slice_color(class_color(c), column);
+  look plain = class_color(c);
+  if (c > 0) plain.chroma = std::max(plain.chroma, 0.13);  // what is marked has to stand out from greys
+  return slice_color(plain, column);
 }
 
 }  // namespace
