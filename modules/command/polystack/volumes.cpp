@@ -87,6 +87,10 @@ int vol_pad(cmdentry* row, cmd_context* context, char* args) {
   if (voxel_padto(volume, size[0], size[1], size[2], place[0], place[1], place[2], 0) != 0) {
     return call.fail("The volume does not fit there, or memory is short.");
   }
+  // What was there stays where it was in space.
+  for (int i = 0; i < 3; ++i) {
+    for (int k = 0; k < 3; ++k) volume->offset[i] -= volume->v2w[3 * i + k] * place[k];
+  }
   return volumes_changed(call);
 }
 
