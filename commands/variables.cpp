@@ -15,20 +15,29 @@
 #include "language/vars.h"
 #include "view/view.h"
 
-// "$a.b.c" as the path "a.b" and the name "c", "$a[0]" as "a" and "0".
+// "$a.b.c" as the path "a.b" and the name "c", "$a[0]" as "a" and "0", "$a[$i]" as "a" and the value of $i.
 struct variable_name {
   std::string path;
   std::string name;
 
-  explicit variable_name(const std::string& text) {
+  variable_name(const std::string& text, cmd_context* context) {
     if (const size_t bracket = text.rfind('['); bracket != text.npos && text.ends_with(']')) {
       path = text.substr(0, bracket);
       name = text.substr(bracket + 1, text.size() - bracket - 2);
+      if (name.find_first_of("$\"") != name.npos) name = value_of(name, context);
       return;
     }
     const size_t dot = text.rfind('.');
     if (dot != text.npos) path = text.substr(0, dot);
     name = text.substr(dot == text.npos ? 0 : dot + 1);
+  }
+
+ private:
+  static std::string value_of(const std::string& text, cmd_context* context) {
+    size_t length = 0;
+    std::string value;
+    evaluate_to_text(*compile_braced_expression("${" + text + "}", &length), context, value);
+    return value;
   }
 };
 
@@ -49,7 +58,7 @@ static int for_each_name(command_call& call, int parameter,
         call.fail("Variable names must start with $.");
         return -1;
       }
-      if (!act(variable_name(word->substr(start + 1, end - start - 1)))) return -1;
+      if (!act(variable_name(word->substr(start + 1, end - start - 1), call.context()))) return -1;
       ++done;
       start = end + 1;
     }
@@ -58,6 +67,10 @@ static int for_each_name(command_call& call, int parameter,
 }
 
 static bool declare(command_call& call, const std::string& type, const variable_name& variable) {
+  if (variable.name.empty() && !variable.path.empty()) {
+    rc_set_int(call.context(), -1500);
+    return call.fail("Error while parsing variable names."), false;
+  }
   std::string expression = "$root.func.var.new(\"" + type + "\",\"" + variable.name + "\"";
   if (!variable.path.empty()) expression += ",$" + variable.path;
   expression += ")";
