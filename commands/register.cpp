@@ -54,6 +54,14 @@ int run_text(const void* macro, cmd_context* context, const char* args) {
 
 int run_macro(cmdentry* row, cmd_context* context, char* args) { return run_text(row->priv, context, args); }
 
+// A variable in front of the command receives what the macro gives.
+int run_command_macro(cmdentry* row, cmd_context* context, char* args) {
+  std::string macro = static_cast<const char*>(row->priv);
+  const bool has_prefix = macro.starts_with('-') || (macro.starts_with('$') && !macro.starts_with("${"));
+  if (*context->result_name && !has_prefix) macro = std::string("$") + context->result_name + " = " + macro;
+  return run_text(macro.c_str(), context, args);
+}
+
 // An event is taken unless its macro ends with a status.
 bool takes_event(const void* macro, const session_ptr& session) {
   scoped_context context;
@@ -91,7 +99,7 @@ int run_input_macro(inputentry* row, const gii_event* event, const session_ptr& 
 // ---- The fields behind name and help, up to the macro ----
 
 void read_command(command_call& call, cmdentry& row) {
-  row.handler = run_macro;
+  row.handler = run_command_macro;
   row.flags = call.uint_in(0, UINT32_MAX, "flags");
 }
 
