@@ -8,6 +8,7 @@
 #include "commands/handlers.h"
 #include "core/descriptor.h"
 #include "core/paths.h"
+#include "language/command_line.h"
 #include "language/connection.h"
 #include "language/reply.h"
 #include "language/results.h"
@@ -69,7 +70,9 @@ int tcp_cmd_mgi(cmdentry* row, cmd_context* context, char* args) {
                     *word + "\r\nConnection: Close\r\n\r\n");
     }
   }
-  if (const auto text = call.next_text(1023)) tcp_write(context->reply, *text + line_end);
+  if (const auto text = call.next_text(longest_command_line)) {
+    tcp_write(context->reply, *text + line_end);
+  }
   return 0;
 }
 

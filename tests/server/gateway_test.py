@@ -13,6 +13,7 @@ MACROS = {
                     'MGI "[${$argv[1]}] ${$top._SERVER.REQUEST_METHOD} ${$top._SERVER["User-Agent"]}"\n',
     "public/form": 'MGI -h text/plain "[${$top._POST.name}] [${$top._POST._body}]"\n',
     "public/who": "MGI -h text/plain\n$who = SESSION_SHOW\nMGI \"${typeof($who)}\"\n",
+    "public/long": f"MGI -h text/plain -n {'x' * 5000}\n",
     "public/silent": "CECHO nothing\n",
     "inside": 'MGI -h text/plain "${$top._SERVER.REMOTE_USER}"\n',
 }
@@ -35,6 +36,7 @@ with Server(sys.argv[1], macros=MACROS) as server:
         ("POST", "public/form", "name=A%2bB&x", FORM, 200, "[A+B] [name=A%2bB&x]\r\n"),
         ("POST", "public/form", "name=AB", {"Content-Type": "text/plain"}, 200, None),
         ("GET", "public/who", None, {}, 200, "int\r\n"),
+        ("GET", "public/long", None, {}, 200, "x" * 5000),
         ("GET", "public/silent", None, {}, 500, "The script gave no answer."),
         ("GET", "public/none", None, {}, 404, "Script not found."),
         ("GET", "public/../inside", None, {}, 400, ""),
