@@ -70,9 +70,17 @@ static int open_for_reading(std::string& path, struct stat* status, int* code, c
   return -1;
 }
 
+// A site's own folder hides no pages but those that it holds.
+static std::string find_page(const std::string& folder, const std::string& rest) {
+  const std::string name = folder + "/" + rest;
+  std::string path;
+  if (name.ends_with('/')) path = find_installed_file(name + "index.html");
+  if (path.empty()) path = find_installed_file(name);
+  return path.empty() ? find_installed_file(folder) + "/" + rest : path;
+}
+
 int http_serve_file(tcp_connection* connection, http_request& request) {
-  char folder[1024];
-  if (!getfilepath(installed_data_path, request.folder, R_OK, folder, sizeof folder)) return 404;
+  if (find_installed_file(request.folder).empty()) return 404;
   std::string path(request.rest.substr(0, request.rest.find('?')));
   if (!http_unescape(path, true)) {
     request.error = "Unable to unescape URI.\r\n";
@@ -82,7 +90,7 @@ int http_serve_file(tcp_connection* connection, http_request& request) {
     request.error = "Relative path in URI. Cracking attempt?\r\n";
     return 400;
   }
-  path = std::string(folder) + "/" + path;
+  path = find_page(request.folder, path);
   struct stat status;
   int code;
   const int file = open_for_reading(path, &status, &code, &request.error);

@@ -92,6 +92,11 @@ def static_files(server):
         check((status, headers["Content-Type"], received) == (200, kind, body), f"{path}: {status} {received}")
         status, headers, received = server.request("HEAD", path)
         check((status, headers["Content-Length"], received) == (200, str(len(body)), b""), f"HEAD {path}")
+    server.write("help/commands/MINE.txt", "mine")
+    server.write("help/commands/LOAD.txt", "my own")
+    for path, text in (("MINE.txt", b"mine"), ("LOAD.txt", b"my own"), ("SAVE.txt", b"SAVE "), ("", b"<!DOCTYPE html>")):
+        received = server.request("GET", "/help/commands/" + path)[2]
+        check(received.startswith(text), f"a site's own help hides nothing else: {path} {received[:80]}")
     big = "0123456789abcdef" * 500_000
     server.write("wizards/public/big", big)
     pages = exchange(server, "GET /NULL HTTP/1.1\r\n\r\nGET /wizards/public/big HTTP/1.1\r\n\r\nGET /NULL HTTP/1.1\r\n\r\n")
@@ -176,7 +181,8 @@ def long_command(server):
     busy = server.line()
     busy.send("CECHOPROCESS cat held\nCECHO done\n")
     writer = os.open(server.work / "held", os.O_WRONLY)  # waits until the command reads
-    check(server.request("GET", "/wizards/mine.html", headers=cookie)[0] == 200, "a page")
+    for page in ("mine.html", "window.html", ""):
+        check(server.request("GET", "/wizards/" + page, headers=cookie)[0] == 200, f"the page {page}")
     check(server.line().greeting.endswith("Authentication ok."), "a new line")
     os.write(writer, b"end\n")
     os.close(writer)
