@@ -1,7 +1,9 @@
 """Every command has a help page, and the examples on the pages are true."""
 
+import os
 import pathlib
 import re
+import subprocess
 import sys
 import textwrap
 
@@ -65,3 +67,12 @@ with Server(program) as server:
     server.line().command("! table data")
     table = (server.work / "volumes.csv").read_text().splitlines()
     check(table[:2] == ["name,x,y,z,average", "2x2x2.3d32,2,2,2,1003.000000"] and len(table) == 6, table)
+
+    # So does the program in Python with pictures; the page of what fails is none.
+    server.write("pictures.py", script(pages / "CLIENTS.txt"))
+    told = subprocess.run([sys.executable, server.share / "pictures.py", server.work / "data", str(server.port)],
+                          cwd=server.work, env={**os.environ, "HOME": str(server.home)}, capture_output=True,
+                          text=True, timeout=300, check=True)
+    pictures = sorted(server.work.glob("*.png"))
+    check(len(pictures) == 5 and all(file.read_bytes().startswith(b"\x89PNG") for file in pictures), (told, pictures))
+    check("cut_short.3d32 504 Error: File not found or unreadable." in told.stdout, told)
