@@ -292,7 +292,11 @@ void debug_set_file(const char* path) {
     file = stderr;
   } else if (path) {
     file = fopen(path, "ae");
-    if (file) setvbuf(file, nullptr, _IONBF, 0);  // what led to a crash must be in the file
+    if (file) {
+      setvbuf(file, nullptr, _IONBF, 0);  // what led to a crash must be in the file
+    } else {
+      fprintf(stderr, "No log is written: %s: %s.\n", path, strerror(errno));
+    }
   }
   use_file(file);
 }

@@ -53,6 +53,8 @@ def test_log_options(directory):
     batch("to the file", "-l", "log.txt", directory=directory)
     with open(os.path.join(directory, "log.txt"), encoding="latin-1") as log:
         check("to the file\n" in log.read(), "-l")
+    _, output = batch("nowhere", "-l", "none/log.txt", directory=directory)
+    check("No log is written: none/log.txt: No such file or directory." in output, output)
 
 
 def test_long_command(directory):
