@@ -16,6 +16,7 @@
 #include <string_view>
 
 #include "core/descriptor.h"
+#include "core/log.h"
 
 namespace {
 
@@ -29,6 +30,11 @@ std::mutex lock;
 std::map<FILE*, open_file>& open_files() {
   static std::map<FILE*, open_file> files;
   return files;
+}
+
+// Replies only say that a file was not written.
+void log_failure(const std::string& path, int reason) {
+  debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "Cannot write %s: %s\n", path.c_str(), strerror(reason));
 }
 
 open_file forget(FILE* stream) {
@@ -91,13 +97,14 @@ FILE* open_stream(int descriptor, const char* path, bool save, int* piped, open_
 
 // Opens the file that is to replace `path`, or `path` itself when that is a device or a pipe.
 int create_part(const char* path, open_file* file) {
+  file->target = path;
   struct stat old = {};
   const bool exists = stat(path, &old) == 0;
   if (exists && !S_ISREG(old.st_mode)) return open_path(path, O_WRONLY);
   if (exists && access(path, W_OK) != 0) return -1;
   // A link stays a link: the file that it leads to is replaced.
   char* const real = exists ? realpath(path, nullptr) : nullptr;
-  file->target = real ? real : path;
+  if (real) file->target = real;
   free(real);
   static std::atomic<unsigned> counter;
   int descriptor;
@@ -132,6 +139,7 @@ FILE* fileio_fopenloadfile(const char* path, int* piped) {
 FILE* fileio_fopensavefile(const char* path, int* piped) {
   open_file file;
   const int descriptor = create_part(path, &file);
+  if (descriptor < 0) log_failure(path, errno);
   return descriptor < 0 ? nullptr : open_stream(descriptor, path, true, piped, std::move(file));
 }
 
@@ -151,9 +159,14 @@ bool write_out(const std::string& path, bool wait) {
 }  // namespace
 
 bool saved_set::finish(FILE* stream) {
+  int reason = errno;  // of the write that has failed, if one has
   open_file file = forget(stream);
   bool good = !ferror(stream);
-  good &= fclose(stream) == 0;
+  if (fclose(stream) != 0) {
+    if (good) reason = errno;
+    good = false;
+  }
+  if (!good && !file.target.empty()) log_failure(file.target, reason);
   if (file.program.pid >= 0) good &= wait_process(file.program) == 0;
   if (file.part.empty()) return good;
   files_.push_back({file.part, file.target});
@@ -185,7 +198,9 @@ int fileio_close(FILE* stream) {
 }
 
 void fileio_discard(FILE* stream) {
+  const int reason = errno;
   open_file file = forget(stream);
+  if (ferror(stream)) log_failure(file.target, reason);
   fclose(stream);
   wait_process(file.program);
   if (!file.part.empty()) unlink(file.part.c_str());

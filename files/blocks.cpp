@@ -8,8 +8,10 @@
 #include <atomic>
 #include <cerrno>
 #include <climits>
+#include <cstring>
 
 #include "core/big_memory.h"
+#include "core/log.h"
 #include "core/parallel.h"
 #include "core/waitbar.h"
 
@@ -104,7 +106,11 @@ bool write_blocks(FILE* stream, size_t element_size, size_t elements, const char
   // Faster than growing the file by and by, and a full disk shows at once.
   if (start >= 0 && elements > block) {
     const int result = fallocate(fileno(stream), 0, start, static_cast<off_t>(elements * element_size));
-    if (result != 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG)) return false;
+    if (result != 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG)) {
+      debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "No room for %zu bytes: %s\n", elements * element_size,
+                   strerror(errno));
+      return false;
+    }
   }
   const progress bar(title, (elements + block - 1) / block);
   const scratch<char> buffer(block_bytes);
