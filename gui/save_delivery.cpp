@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -19,10 +20,12 @@
 #include "core/paths.h"
 #include "core/process.h"
 #include "gui/recording.h"
+#include "images/colorframe.h"
 #include "language/command.h"
 #include "language/command_line.h"
 #include "language/save_plugins.h"
 #include "language/var_fields.h"
+#include "view/render_buffer.h"
 #include "view/view.h"
 #include "volume/placement.h"
 #include "volume/voxelfield.h"
@@ -78,12 +81,12 @@ std::string expand_target(const char* name_template, const view* shown) {
 }
 
 // What the pictures show, for plug-ins that write it into their files.
-void describe(saveplugin* plugin, window* from, view* shown, voxelfield* volume) {
+void describe(const char* extension, window* from, view* shown, voxelfield* volume) {
   global_settovars();
   voxel_settovars(volume);
   view_settovars(shown);
   window_settovars(from);
-  zt_strncpy(default_extension, plugin->extension ? plugin->extension : "", sizeof default_extension);
+  zt_strncpy(default_extension, extension ? extension : "", sizeof default_extension);
 }
 
 saveplugin* plugin_of(void* handle) { return *static_cast<saveplugin**>(handle); }
@@ -195,7 +198,7 @@ void* module_save_open(const char* plugin, const char* name_template, window* fr
                        voxelfield* volume) {
   saveplugin* const row = find_plugin(plugin ? plugin : "");
   if (!row) return nullptr;
-  describe(row, from, shown, volume);
+  describe(row->extension, from, shown, volume);
   const std::string name = expand_target(name_template, shown);
   return row->operations->open(row, name.c_str(), from, shown, volume);
 }
@@ -203,14 +206,14 @@ void* module_save_open(const char* plugin, const char* name_template, window* fr
 int module_save_write(void* handle, const char* name_template, window* from, view* shown,
                       voxelfield* volume) {
   saveplugin* const row = plugin_of(handle);
-  describe(row, from, shown, volume);
+  describe(row->extension, from, shown, volume);
   const std::string name = expand_target(name_template, shown);
   return row->operations->write(handle, name.c_str(), from, shown, volume);
 }
 
 int module_save_close(void* handle, window* from, view* shown, voxelfield* volume) {
   saveplugin* const row = plugin_of(handle);
-  describe(row, from, shown, volume);
+  describe(row->extension, from, shown, volume);
   return row->operations->close(handle, from, shown, volume);
 }
 
@@ -240,6 +243,19 @@ int module_save_move_tempfile_to_uri(const char* temporary, const char* target) 
   const int result = known ? deliver(file, to) : 1;
   if (result == 0 || !known) unlink(file.c_str());
   return result;
+}
+
+int save_view_picture(view* shown, const char* target) {
+  describe(".ppm", nullptr, shown, curvoxelfield);
+  extrafield* fields = shown->fields;
+  const std::unique_ptr<ggi_colorframe, decltype(&ggi_colorframe_free)> picture(
+      colorframe_from_rasterbuf(extrafield_get_byname(&fields, "RB right")), ggi_colorframe_free);
+  if (!picture) return 1;
+  const std::string path = *target == '|' ? target : module_save_get_temppath_for_uri(target);
+  if (ggi_save_colorframe(picture.get(), path.c_str(), nullptr) != 0) return 1;
+  if (*target == '|' || module_save_move_tempfile_to_uri(path.c_str(), target) == 0) return 0;
+  unlink(path.c_str());  // nobody knows where it is
+  return 1;
 }
 
 void module_save_vars_init(var_scope* save) {

@@ -31,4 +31,8 @@ ZT_API const char* module_save_get_temppath_for_uri(const char* target);  // goo
 // 0 when it has arrived, and the temporary file is gone; else 1 or the status of the program that failed.
 ZT_API int module_save_move_tempfile_to_uri(const char* temporary, const char* target);
 
+// Without a plug-in: the picture of a view goes to the target as a PPM file, or into a command line behind
+// "|". 0 when it has arrived.
+ZT_API int save_view_picture(view* shown, const char* target);
+
 void module_save_vars_init(var_scope* save);

@@ -48,6 +48,17 @@ with Server(program, sample=True) as server:
     check(user.picture("Main")[0] == 100, "a picture of the new size")
     user.value("$root.view.Main.size.x = 256")
 
+    # Saved pictures show what the commands before them asked for.
+    saved = {}
+    for zoom in (20, 40):
+        user.value(f"$root.view.Main.zoom = {zoom}.0")
+        for target in ("plain.ppm", '"|cat >piped.ppm"'):
+            check(user.line.command(f"VIEW_SAVE {target}") == ["301 O.K."], f"no picture in {target}")
+        saved[zoom] = (server.work / "plain.ppm").read_bytes()
+        check(saved[zoom] == (server.work / "piped.ppm").read_bytes(), "the same for files and commands")
+    check(saved[20] != saved[40] and len(saved[20]) == len(b"P6\n256 256\n255\n") + 3 * 256 * 256, "two pictures")
+    check(user.line.command("VIEW_SAVE scp://host/x")[0].startswith("504 "), "a way that there is not")
+
     # A flight goes through the places that were recorded.
     for x in (111, 222, 333):
         user.value(f"$root.view.Main.cam.pos.x = {x}.0")

@@ -3,7 +3,9 @@
 #include <cstring>
 
 #include "commands/object_references.h"
+#include "gui/event_loop.h"
 #include "gui/font.h"
+#include "gui/save_delivery.h"
 #include "language/module.h"
 #include "language/reply.h"
 #include "language/sync.h"
@@ -49,6 +51,19 @@ int view_set(cmdentry* row, cmd_context* context, char* args) {
   sync_send_indirect(reinterpret_cast<void**>(&curview));
   sync_send_indirect(reinterpret_cast<void**>(&currenderer));
   return call.ok();
+}
+
+int view_save(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(target)");
+  view* where = call.current_view();
+  const std::string target = call.word(2047, "target");
+  if (call.answered()) return 0;
+  const std::string name = where->name;
+  where->changed |= VIEW_FULL_RENDER | VIEW_RENDER_ONCE;
+  draw_work_in_progress();
+  where = view_find_view_by_name(name.c_str());
+  if (!where) return call.fail("The view has ended.");
+  return save_view_picture(where, target.c_str()) == 0 ? call.ok() : call.fail("The picture was not saved.");
 }
 
 int list_fonts(command_call& call) {
@@ -99,6 +114,7 @@ cmdentry commands[] = {
     {"VIEW_ADD", "Make a new view (name)", view_add},
     {"VIEW_DEL", "End a view (view)", view_del},
     {"VIEW_SET", "Choose the current view (view)", view_set},
+    {"VIEW_SAVE", "Save the view's picture to a file, a printer or an archive (target)", view_save},
 
     cmd_section("# Text in views"),
     {"VIEW_FONT", "List the fonts, or choose that of the view ([-d] [number])", view_font},
