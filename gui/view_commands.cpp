@@ -32,11 +32,13 @@ cmdentry* find_of_view(view* where, const char* name, uint32_t hash) {
   return row;
 }
 
-// Coupled programs follow a script's every step, even when no frame comes between them.
-void send_camera() {
-  if (curview && (curview->changed & VIEW_RERENDER)) bus_send_view(curview);
+void command_ran() {
+  if (!curview) return;
+  currenderer = curview->current_renderer;  // the command may have been that of another one
+  // Coupled programs follow a script's every step, even when no frame comes between them.
+  if (curview->changed & VIEW_RERENDER) bus_send_view(curview);
 }
 
-[[gnu::constructor]] void join_commands() { commands_of_views = {find_of_view, send_camera}; }
+[[gnu::constructor]] void join_commands() { commands_of_views = {find_of_view, command_ran}; }
 
 }  // namespace
