@@ -2,9 +2,11 @@
 #include "language/module.h"
 #include <unistd.h>
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 
 #include "commands/object_references.h"
+#include "commands/setters.h"
 #include "core/paths.h"
 #include "language/reply.h"
 #include "modules/command_common/new_names.h"
@@ -191,6 +193,12 @@ cmdentry commands[] = {
     cmd_section("# Colour tables"),
     {"CLUT_LOAD", "Load the renderer's colour table (file)", clut_load_command},
     {"CLUT_ALPHA", "Set the opacity of colours ([-g] classes from to alpha)", clut_alpha},
+    {.name = "CUTBORDERCOLOR",
+     .help = "Show or set the colour of lines on cuts ([red green blue alpha])",
+     .handler = tcp_cmd_color_a,
+     .value = &currenderer,
+     .offset = offsetof(renderer, cutcolor),
+     .view_flags = VIEW_RERENDER},
     {},
 };
 

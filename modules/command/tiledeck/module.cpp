@@ -1,8 +1,10 @@
 // Commands that make, end and choose views, and what is written into their pictures.
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
 
 #include "commands/object_references.h"
+#include "commands/setters.h"
 #include "gui/event_loop.h"
 #include "gui/font.h"
 #include "gui/save_delivery.h"
@@ -114,6 +116,12 @@ cmdentry commands[] = {
     {"VIEW_ADD", "Make a new view (name)", view_add},
     {"VIEW_DEL", "End a view (view)", view_del},
     {"VIEW_SET", "Choose the current view (view)", view_set},
+    {.name = "VIEW_BACKGROUND",
+     .help = "Show or set the colour behind everything ([red green blue])",
+     .handler = tcp_cmd_color,
+     .value = &curview,
+     .offset = offsetof(view, background),
+     .view_flags = VIEW_MERGE},
     {"VIEW_SAVE", "Save the view's picture to a file, a printer or an archive (target)", view_save},
 
     cmd_section("# Text in views"),
