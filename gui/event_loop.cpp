@@ -18,6 +18,7 @@
 #include "core/lock.h"
 #include "core/log.h"
 #include "core/main_thread.h"
+#include "core/paths.h"
 #include "core/timer.h"
 #include "gui/input_events.h"
 #include "gui/recording.h"
@@ -25,6 +26,7 @@
 #include "gui/window.h"
 #include "language/command.h"
 #include "language/connection.h"
+#include "language/input_vars.h"
 #include "language/session.h"
 #include "language/sync.h"
 #include "language/vars.h"
@@ -68,6 +70,10 @@ void run(scheduled_command& command) {
     activeuser_set(command.session);
     context.reply = &replies;
     var_var_add_toscope_byref(context.scope, "widget", VAR_SCOPEPTR, command.scope);
+    const varentry* const reason = command.scope ? var_var_find_inscope(command.scope, "reason") : nullptr;
+    if (reason && reason->type == VAR_STRING) {
+      zt_strncpy(global_event.cbtype, reason->as_string(), sizeof global_event.cbtype);
+    }
     char* const args = command.args ? command.args->data() : nullptr;
     if (!command_do_actions(curview, command.name.c_str(), args, &context)) {
       tcp_sayerror(&context, REPLY_UNKNOWN, command.name.c_str());

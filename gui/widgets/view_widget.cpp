@@ -253,6 +253,10 @@ bool view_widget::event(const widget_event& what) {
   if (!where) return false;
   if (has_focus_inside()) make_current(where, what);
 
+  if (what.released() && on_picture && ggiWidgetGetDragged()) {
+    fire(WIDGET_DRAG_DROP, &what);
+    return true;
+  }
   const uint32_t repeated = pointer.clicks == 2 ? MOUSE_DOUBLE : pointer.clicks == 3 ? MOUSE_TRIPLE : 0u;
   if (what.moves()) return run_mouse(MOUSE_MOVE | repeated, 0, what);
   if (const uint32_t number = what.pressed() + what.released()) {

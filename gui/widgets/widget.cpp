@@ -9,9 +9,11 @@
 #include <utility>
 
 #include "core/main_thread.h"
+#include "core/paths.h"
 #include "gui/widgets/anchor.h"
 #include "gui/widgets/tree.h"
 #include "language/command.h"
+#include "language/input_vars.h"
 
 struct posted_callback {
   ggi_widget* widget;
@@ -325,6 +327,14 @@ void ggiWidgetSetFlag(ggi_widget* widget, uint32_t flag, int on) { widget->set_f
 
 void ggiWidgetStartDragging(ggi_widget* widget, const widget_event* event) {
   widget_tree::drag(widget);
+  auto& shown = global_event.drag;
+  shown = {};
+  zt_strncpy(shown.type, widget->type, sizeof shown.type);
+  zt_strncpy(shown.name, widget->name.c_str(), sizeof shown.name);
+  const varentry* const variable = widget->variable();
+  const varentry* const value =
+      variable && variable->has_scope() ? var_var_find_inscope(variable->as_scope(), "value") : nullptr;
+  if (value) var_tostring(value, shown.content, sizeof shown.content);
   widget->fire(WIDGET_DRAG_START, event);
 }
 

@@ -165,8 +165,9 @@ uint32_t read_traits(command_call& call, const char* what, const bitname* names)
 uint32_t read_overlay_traits(command_call& call) {
   static const bitname names[] = {{"passive", OVL_PASSIVE}, {"press", OVL_ACTIVATE_ON_PRESS},
                                   {"toggle", OVL_TOGGLE},   {"cells", OVL_GRID},
-                                  {"front", OVL_FRONT},     {}};
-  return read_traits(call, "traits=passive/press/toggle/cells/front", names);
+                                  {"front", OVL_FRONT},     {"drag", OVL_DRAG},
+                                  {"hover", OVL_HOVER},     {}};
+  return read_traits(call, "traits=passive/press/toggle/cells/front/drag/hover", names);
 }
 
 // Over a view: its picture shows them, so the window need not.
@@ -201,9 +202,9 @@ ggi_widget* make_overlay_image(command_call& call) {
 ggi_widget* make_winlevel(command_call& call) {
   const double minimum = call.double_in(-1e12, 1e12, "minimum"),
                maximum = call.double_in(-1e12, 1e12, "maximum");
-  static const bitname names[] = {
-      {"bounds", WL_MINMAX}, {"invert", WL_INVERT}, {"flipx", WL_FLIP_X}, {"flipy", WL_FLIP_Y}, {}};
-  const uint32_t traits = read_traits(call, "traits=bounds/invert/flipx/flipy", names);
+  static const bitname names[] = {{"bounds", WL_MINMAX}, {"invert", WL_INVERT}, {"flipx", WL_FLIP_X},
+                                  {"flipy", WL_FLIP_Y},  {"hover", WL_HOVER},   {}};
+  const uint32_t traits = read_traits(call, "traits=bounds/invert/flipx/flipy/hover", names);
   return call.answered() ? nullptr : over_view(ggiWidgetCreateOvlWLWidget(traits, minimum, maximum));
 }
 
@@ -328,7 +329,9 @@ widget_callback runs(const std::string& line) {
   const size_t end = std::min(line.find(' '), line.size());
   const std::string name = line.substr(0, end), args = line.substr(std::min(end + 1, line.size()));
   return [=](ggi_widget& widget, widget_cbtype reason, const widget_event* event) {
-    if (reason != WIDGET_ACTIVATE && reason != WIDGET_STATECHANGE) return;
+    constexpr uint32_t told = WIDGET_ACTIVATE | WIDGET_STATECHANGE | WIDGET_DRAG_START | WIDGET_DRAG_ENTER |
+                              WIDGET_DRAG_DROP | WIDGET_DRAG_CANCEL | WIDGET_HOVER_START;
+    if (!(reason & told)) return;
     var_scope* const members = var_scope_create();
     const varentry* const variable = widget.variable();
     for (int i = 0; variable && variable->has_scope() && i < variable->as_scope()->count; ++i) {
