@@ -163,7 +163,7 @@ const std::set<std::string> others = {
     "FIELD_COPY",    "FIELD_XCOPY",   "FIELD_LOAD_ASCII", "FIELD_SAVE_ASCII", "FIELD_LOAD_RBD",
     "FIELD_ADDLINK", "FIELD_DELLINK", "FIELD_SHOWLINK",   "FIELD_MOVELINK",   "VOL_ADD",
     "VOL_DEL",       "VOL_SET",       "VOL_CUT",          "VOL_PAD",          "VOL_RESAMPLE",
-    "VOL_SWAP",      "VOL_JOIN",      "VOL_GROUP",        "VOL_DTI"};
+    "VOL_SWAP",      "VOL_UNMOSAIC",  "VOL_JOIN",         "VOL_GROUP",        "VOL_DTI"};
 
 // The key is pressed as soon as anybody looks.
 class pressed_key {

@@ -102,6 +102,23 @@ int voxel_dim_swap_simple(voxelfield* volume, int i, int j) {
   return swap_dimensions(volume, i, j, extrafield_swap_simple);
 }
 
+int voxel_unmosaic(voxelfield* volume, int across, int down) {
+  ef_vector size = volume->size;
+  if (across < 1 || down < 1 || size[0] % across != 0 || size[1] % down != 0) return -1;
+  if (int64_t{size[2]} * across * down > INT32_MAX) return -1;
+  size[0] /= across;
+  size[1] /= down;
+  size[2] *= across * down;
+  const auto take_apart = [&](extrafield* field) {
+    return extrafield_unmoasic(field, across, down) || extrafield_realloc(field, &size) ? -1 : 0;
+  };
+  if (!reshape(volume, size, "Can't take the pictures of %s apart.\n", take_apart, [](extrafield*) {}))
+    return -1;
+  mark_changed(volume);
+  volume_data_changed();
+  return 0;
+}
+
 // ---- Single fields and copies ----
 
 static int allocate(voxelfield* volume, const standard_field& kind, int without_memory) {

@@ -8,6 +8,8 @@ ZT_API int voxel_reallocate_field(voxelfield* volume, const ef_vector* size);
 ZT_API int voxel_redim_field(voxelfield* volume, int dimensions);
 ZT_API int voxel_dim_swap_full(voxelfield* volume, int i, int j);
 ZT_API int voxel_dim_swap_simple(voxelfield* volume, int i, int j);
+// Each slice shows many, that many across and down: they become slices of their own.
+ZT_API int voxel_unmosaic(voxelfield* volume, int across, int down);
 ZT_API int voxel_allocate_depth(voxelfield* volume);
 ZT_API int voxel_allocate_class(voxelfield* volume);
 ZT_API int voxel_copyup(voxelfield* volume, const ef_vector* old_size);

@@ -44,6 +44,21 @@ static size_t misplaced(voxelfield* volume, const std::function<ef_vector(ef_vec
 // Larger than the buffers that rows pass through would show nothing more: small ones have all the corners.
 static const ef_vector shapes[] = {sizes(5, 4, 3), sizes(5, 4, 3, 3), sizes(1, 7, 1), sizes(300, 200, 9)};
 
+TEST_CASE("mosaics") {
+  with_workers([] {
+    const volume_world world;
+    voxelfield* const volume = make_marked(sizes(12, 6, 2, 3));
+    CHECK(voxel_unmosaic(volume, 5, 1) == -1);
+    CHECK(voxel_unmosaic(volume, 1, 4) == -1);
+    REQUIRE(voxel_unmosaic(volume, 3, 2) == 0);
+    CHECK(volume->size == sizes(4, 3, 12, 3));
+    CHECK(misplaced(volume, [](ef_vector at) {
+            const int part = at[2] % 6;
+            return ef_vector{{at[0] + part % 3 * 4, at[1] + part / 3 * 3, at[2] / 6, at[3]}};
+          }) == 0);
+  });
+}
+
 TEST_CASE("padding") {
   with_workers([] {
     for (const ef_vector& size : shapes) {

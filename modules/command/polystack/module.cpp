@@ -11,6 +11,7 @@ static cmdentry commands[] = {
     {"VOL_PAD", "Add empty space around the voxels (sizes [position])", vol_pad},
     {"VOL_RESAMPLE", "Make an axis finer, or coarser below 0 (axis factor)", vol_resample},
     {"VOL_SWAP", "Exchange two axes (axis axis)", vol_swap},
+    {"VOL_UNMOSAIC", "Take pictures apart that show many slices (across down)", vol_unmosaic},
 
     cmd_section("# Several volumes"),
     {"VOL_JOIN", "Join the selected volumes along an axis (axis)", vol_join},

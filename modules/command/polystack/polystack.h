@@ -13,6 +13,7 @@ int vol_cut(cmdentry* row, cmd_context* context, char* args);
 int vol_pad(cmdentry* row, cmd_context* context, char* args);
 int vol_resample(cmdentry* row, cmd_context* context, char* args);
 int vol_swap(cmdentry* row, cmd_context* context, char* args);
+int vol_unmosaic(cmdentry* row, cmd_context* context, char* args);
 int vol_join(cmdentry* row, cmd_context* context, char* args);
 int vol_group(cmdentry* row, cmd_context* context, char* args);
 

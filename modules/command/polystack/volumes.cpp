@@ -118,3 +118,12 @@ int vol_swap(cmdentry* row, cmd_context* context, char* args) {
   if (voxel_dim_swap_full(volume, first, second) != 0) return call.fail("The volume has no such axis.");
   return volumes_changed(call);
 }
+
+int vol_unmosaic(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(across down)");
+  voxelfield* const volume = call.current_volume();
+  const int across = call.int_in(1, 32767, "across"), down = call.int_in(1, 32767, "down");
+  if (call.answered()) return 0;
+  if (voxel_unmosaic(volume, across, down) != 0) return call.fail("The pictures have no such parts.");
+  return volumes_changed(call);
+}
