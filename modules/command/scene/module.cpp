@@ -10,6 +10,7 @@
 #include "files/scene_files.h"
 #include "gui/view_overlays.h"
 #include "language/module.h"
+#include "language/vars.h"
 #include "modules/command/scene/kinds.h"
 #include "objects/iso_surface.h"
 #include "objects/mesh.h"
@@ -218,6 +219,35 @@ int mesh_draw(cmdentry* row, cmd_context* context, char* args) {
   return call.ok();
 }
 
+// Does each line end where it begins?
+bool is_closed(const MirelMesh& mesh) {
+  const vector3 *first = nullptr, *last = nullptr;
+  for (size_t i = 0; i <= mesh.lines.size(); ++i) {
+    const vector3* const point = i < mesh.lines.size() ? mesh.point_at(i) : nullptr;
+    if (!point && last && length(*first - *last) > 1e-3) return false;
+    if (!point || !last) first = point;
+    last = point;
+  }
+  return true;
+}
+
+int mesh_measure(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name)");
+  const MirelMesh* const mesh = read_object<meshes>(call);
+  if (call.answered()) return 0;
+  vector3 centre = {};
+  if (mesh->cog(&centre) < 0) return call.fail("The mesh is empty.");
+  if (!is_closed(*mesh)) return call.fail("The line does not end where it begins.");
+  const double area = mesh->area();
+  if (area < 0) return call.fail("The lines do not lie in a plane.");
+  char text[256];
+  snprintf(text, sizeof text, "Area %f at %f %f %f", area, centre.x, centre.y, centre.z);
+  call.ok(text);
+  rc_set_struct(context, 4, VAR_DOUBLE, "area", area, VAR_DOUBLE, "x", centre.x, VAR_DOUBLE, "y", centre.y,
+                VAR_DOUBLE, "z", centre.z);
+  return 0;
+}
+
 int mesh_label_point(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([-udlrc] [-m marker] name point [text])");
   int placement = 0, marker = 0;
@@ -389,6 +419,7 @@ cmdentry mesh_commands[] = {
     {"MESH_SHOW", "Choose what is drawn of a mesh (name parts [color])", show_object<meshes>},
     {"MESH_LABEL", "Write a text beside a point of a mesh ([-udlrc] [-m marker] name point [text])",
      mesh_label_point},
+    {"MESH_MEASURE", "Measure the area inside of a mesh (name)", mesh_measure},
     {"MESH_SAVE", "Save a mesh as text or DXF (name file)", save_object<meshes, mesh_save>},
     {"MESH_DRAW", "Draw a mesh into the current picture (name)", mesh_draw},
     {},
