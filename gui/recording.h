@@ -18,5 +18,5 @@ ZT_API int window_settovars(const window* from);  // into the metadata of the cu
 int recorded_frames(double elapsed, double period, double* owed);
 
 // For those that end.
-void window_stop_recording(window* which);
-void view_stop_recording(view* where);
+ZT_API void window_stop_recording(window* which);
+ZT_API void view_stop_recording(view* where);

@@ -22,8 +22,9 @@ with server:
         found = (server.work / "pictures").glob(f"*-left_right.{kind}.ppm")
         return [path for path in found if path.stat().st_size]  # the last one may be about to be written
 
-    # The view is in its window from the next frame on.
-    wait_until(lambda: line.command("RECORD left/right") == ["301 O.K."], "recording does not start")
+    check(line.command("VIEW_RECORD recorder:nothing")[0].startswith("504 "), "a plug-in that there is not")
+    for command in "WINDOW_RECORD Pair recorder:window", "VIEW_SET left/right", "VIEW_RECORD recorder:view":
+        check(line.command(command) == ["301 O.K."], command)
     for change in range(2):
         before = len(pictures("view"))
         line.command("CECHO ${$root.view[\"left/right\"].zoom = " + str(20 + change) + "}")
@@ -33,7 +34,8 @@ with server:
     check(picture.startswith(b"P6\n40 30\n255\n") and len(picture) == 13 + 40 * 30 * 3, picture[:20])
 
     # What cannot be saved ends the recording, and views may end while they are recorded.
-    line.command("RECORD Main")
+    line.command("VIEW_SET Main")
+    line.command("VIEW_RECORD recorder:view")
     line.command('CECHO ${$root.module.save.pathtemplate = "scp://nowhere"}')
     line.command("CECHO ${$root.view.Main.zoom = 10}")
     wait_until(lambda: "Recording of Main stops" in server.error_text(), "a failure is not told")

@@ -7,6 +7,7 @@
 #include "commands/setters.h"
 #include "gui/event_loop.h"
 #include "gui/font.h"
+#include "gui/recording.h"
 #include "gui/save_delivery.h"
 #include "language/module.h"
 #include "language/reply.h"
@@ -68,6 +69,17 @@ int view_save(cmdentry* row, cmd_context* context, char* args) {
   return save_view_picture(where, target.c_str()) == 0 ? call.ok() : call.fail("The picture was not saved.");
 }
 
+int view_record(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([plug-in])", command_call::optional);
+  view* const where = call.current_view();
+  const std::string plugin = call.rest() ? call.word(255, "plug-in") : "";
+  if (call.answered()) return 0;
+  view_stop_recording(where);
+  if (plugin.empty()) return call.ok();
+  where->save_handle = module_save_open(plugin.c_str(), nullptr, nullptr, where, curvoxelfield);
+  return where->save_handle ? call.ok() : call.fail("HELP SAVE lists what can record.");
+}
+
 int list_fonts(command_call& call) {
   tcp_connection* const reply = call.context()->reply;
   const font* each;
@@ -123,6 +135,7 @@ cmdentry commands[] = {
      .offset = offsetof(view, background),
      .view_flags = VIEW_MERGE},
     {"VIEW_SAVE", "Save the view's picture to a file, a printer or an archive (target)", view_save},
+    {"VIEW_RECORD", "Record the view, or end that ([plug-in])", view_record},
 
     cmd_section("# Text in views"),
     {"VIEW_FONT", "List the fonts, or choose that of the view ([-d] [number])", view_font},

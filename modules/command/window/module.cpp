@@ -2,6 +2,8 @@
 #include "language/module.h"
 #include "commands/command_call.h"
 #include "commands/object_references.h"
+#include "gui/recording.h"
+#include "gui/save_delivery.h"
 #include "gui/window.h"
 #include "gui/window_placement.h"
 #include "modules/command_common/new_names.h"
@@ -72,10 +74,24 @@ int window_place(cmdentry* row, cmd_context* context, char* args) {
   return call.ok();
 }
 
+int window_record(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(window [plug-in])");
+  window* which = nullptr;
+  call.read("window", parse_getwindow, &which);
+  if (!call.answered() && !which) call.invalid("window");
+  const std::string plugin = call.rest() ? call.word(255, "plug-in") : "";
+  if (call.answered()) return 0;
+  window_stop_recording(which);
+  if (plugin.empty()) return call.ok();
+  which->save_plugin = module_save_open(plugin.c_str(), nullptr, which, nullptr, curvoxelfield);
+  return which->save_plugin ? call.ok() : call.fail("HELP SAVE lists what can record.");
+}
+
 cmdentry commands[] = {
     {"WINDOW_ADD", "Open a window (name width height [x y])", window_add},
     {"WINDOW_SIZE", "Give a window another size (window width height)", window_size},
     {"WINDOW_DEL", "Close a window (window)", window_del},
+    {"WINDOW_RECORD", "Record a window, or end that (window [plug-in])", window_record},
     {"WINDOW_PLACE", "Keep a window beside another one (window reference side [edges])", window_place},
     {},
 };
