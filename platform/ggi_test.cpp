@@ -1,6 +1,10 @@
 #include "platform/ggi.h"
 
 #include <doctest/doctest.h>
+#include <fcntl.h>
+#include <linux/input.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <string>
 #include <thread>
@@ -158,6 +162,37 @@ TEST_CASE("events wait in the stem of their source") {
   CHECK(count == 10001);
   CHECK(received.any.type == evPtrButtonRelease);
   giiClose(dial);
+}
+
+TEST_CASE("devices of the kernel") {
+  const small_visual visual;
+  gg_stem* const stem = visual.stem();
+  const std::string path = "/tmp/device" + std::to_string(getpid());
+  REQUIRE(mkfifo(path.c_str(), 0600) == 0);
+  CHECK(giiOpen(stem, "/etc/passwd") == nullptr);
+  gii_source* const device = giiOpen(stem, path.c_str());
+  REQUIRE(device);
+  const int other_end = open(path.c_str(), O_WRONLY | O_CLOEXEC);
+  unlink(path.c_str());
+
+  const input_event events[] = {{{}, EV_ABS, 2, -7}, {{}, EV_SYN, 0, 0}, {{}, EV_KEY, BTN_TRIGGER, 1}};
+  CHECK(write(other_end, events, sizeof events) == sizeof events);
+  giiReadDevices(stem);
+  gii_event received;
+  REQUIRE(giiEventRead(stem, &received, ~0u) == sizeof(gii_valuator_event));
+  CHECK(received.any.origin == giiGetOrigin(device));
+  CHECK(received.any.type == evValAbsolute);
+  CHECK(received.valuator.first == 2);
+  CHECK(received.valuator.value[0] == -7);
+  REQUIRE(giiEventRead(stem, &received, ~0u) == sizeof(gii_key_event));
+  CHECK(received.any.type == evKeyPress);
+  CHECK(received.key.button == BTN_TRIGGER);
+  CHECK(giiEventRead(stem, &received, ~0u) == 0);
+
+  close(other_end);  // as when somebody pulls the plug
+  giiReadDevices(stem);
+  CHECK(giiEventRead(stem, &received, ~0u) == 0);
+  giiClose(device);
 }
 
 TEST_CASE("a wait ends early") {

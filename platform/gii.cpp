@@ -1,5 +1,7 @@
 #include "platform/gii.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -52,6 +54,7 @@ uint32_t waiting_types(const gg_stem& stem, uint32_t mask) {
 // The lock is held.
 void remove_source(gii_source* source) {
   std::erase(source->stem->sources, source);
+  if (source->device >= 0) close(source->device);
   delete source;
 }
 
@@ -82,12 +85,13 @@ void ggDelStem(gg_stem* stem) {
 
 gii_source* gii_add_source(gg_stem* stem, const gii_device_info& info) {
   const std::lock_guard guard(lock);
-  auto* const source = new gii_source{++last_origin, stem, info, {}};
+  auto* const source = new gii_source{++last_origin, stem, info, {}, -1};
   stem->sources.push_back(source);
   return source;
 }
 
 gii_source* giiOpen(gg_stem* stem, const char* specification) {
+  if (*specification == '/') return gii_open_kernel_device(stem, specification);
   unsigned count;
   char behind;
   if (sscanf(specification, "test:%u%c", &count, &behind) != 1 || count > 32) return nullptr;

@@ -12,6 +12,7 @@ struct gii_source {
   gg_stem* stem;
   gii_device_info info;
   std::vector<gii_valuator_info> valuators;
+  int device = -1;  // of the kernel, which giiReadDevices reads
 };
 
 struct gg_stem {
@@ -22,3 +23,4 @@ struct gg_stem {
 };
 
 gii_source* gii_add_source(gg_stem* stem, const gii_device_info& info);
+gii_source* gii_open_kernel_device(gg_stem* stem, const char* path);
