@@ -47,9 +47,11 @@ login_result log_in(const sockaddr_storage& peer, const std::string& method, con
     user = argument.substr(0, slash);
     proof = argument.substr(slash + 1);
   }
-  const auto check = by_password ? authUserPass : authUserTrust;
-  if (!try_login(peer, [&] { return check(user.c_str(), proof.c_str()) != 0; })) {
-    return by_password ? LOGIN_WRONG_PASSWORD : LOGIN_WRONG_TOKEN;
+  if (by_password) {
+    const auto is_right = [&] { return authUserPass(user.c_str(), proof.c_str()) != 0; };
+    if (!try_login(peer, is_right)) return LOGIN_WRONG_PASSWORD;
+  } else if (!authUserTrust(user.c_str(), proof.c_str())) {
+    return LOGIN_WRONG_TOKEN;
   }
   *session = authSessionExtend(user.c_str());
   return *session ? LOGIN_OK : LOGIN_NOT_ALLOWED;

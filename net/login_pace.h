@@ -1,4 +1,5 @@
-// How fast secrets and passwords can be guessed.
+// How fast passwords can be guessed. The shared secret and what is signed with it are too long for that, and
+// quickly checked: who has them gets in at once, whoever guesses beside him.
 #pragma once
 
 #include <sys/socket.h>

@@ -112,11 +112,10 @@ int check_login(const tcp_connection& connection, std::string line) {
   int count = 0;
   while (count < 3 && parse_getstring(&cursor, words[count], sizeof words[count], nullptr) == 0) ++count;
   if (strcasecmp(words[0], "COOKIE") == 0) {
-    const bool right = count >= 2 && try_login(connection.peer, [&] {
-                         char secret[100];
-                         return getcookie(secret, sizeof secret) == 0 && strcmp(words[1], secret) == 0;
-                       });
-    return right ? 0 : REPLY_AUTH_FAILED;
+    char secret[100];
+    return count >= 2 && getcookie(secret, sizeof secret) == 0 && strcmp(words[1], secret) == 0
+               ? 0
+               : REPLY_AUTH_FAILED;
   }
   if (strcasecmp(words[0], "USER") == 0) {
     const bool right =

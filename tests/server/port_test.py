@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """What the command port does with clients that do not behave."""
 
+import contextlib
 import resource
 import socket
 import sys
@@ -53,9 +54,10 @@ CECHO ${$root.checked += 1}
 RETURN ${$password == "right" ? 0 : 1}
 """)
     line.command("SCRIPTCACHE_FLUSH")
-    for _ in range(100):
-        with connect(server) as connection:
-            connection.sendall(b"GET /Login/userpass/jane/wrong HTTP/1.1\r\n\r\n")
+    with contextlib.ExitStack() as guesses:
+        for _ in range(100):
+            guesses.enter_context(connect(server)).sendall(b"GET /Login/userpass/jane/wrong HTTP/1.1\r\n\r\n")
+        server.line().close()  # who has the secret does not wait for them
     _, _, answer = server.request("GET", "/Login/userpass/jane/right")
     check(b"<result>4</result>" in answer, answer)  # the right password, but no session
     checked = int(line.command("CECHO ${$root.checked}")[0].split()[-1])
