@@ -190,6 +190,10 @@ class arrival {
     if (const session_ptr session = authSessionFindBin(id)) who = add(session, host_);
   }
 
+  void refuse_login() {
+    refuse("User not found or password mismatch.", "Marigold: Login: user/pass mismatch.\n");
+  }
+
   viewer_handle who;
   std::string reply;  // a packet
   bool refused = false;
@@ -202,9 +206,7 @@ class arrival {
       return std::string(field.substr(0, field.find('\0')));
     };
     const std::string user = text(0);
-    if (!authUserPass(user.c_str(), text(remote::name_bytes).c_str())) {
-      return refuse("User not found or password mismatch.", "Marigold: Login: user/pass mismatch.\n");
-    }
+    if (!authUserPass(user.c_str(), text(remote::name_bytes).c_str())) return refuse_login();
     const session_ptr session = authSessionExtend(user.c_str());
     if (!session) {
       return refuse("User not permitted for session.",
@@ -241,12 +243,15 @@ bool asks_for_login(std::string_view packet) {
 
 // Calls read(), which lets the visitor say who he is: at once, or when a guess may be looked at.
 template <class Read>
-void at_its_pace(const arrival& visitor, std::string_view packet, const sockaddr_storage& peer, Read&& read) {
+void at_its_pace(arrival& visitor, std::string_view packet, const sockaddr_storage& peer, Read&& read) {
   if (!asks_for_login(packet)) return read();
+  bool looked_at = false;
   try_login(peer, [&] {
+    looked_at = true;
     read();
     return !visitor.refused;
   });
+  if (!looked_at) visitor.refuse_login();
 }
 
 void take_stream_packet(tcp_connection* connection, std::string_view packet) {
@@ -356,7 +361,8 @@ void keep_peer(const std::string& address, const viewer_handle& who) {
 void receive_visitor(int socket, const std::string& packet, const sockaddr_storage& peer, socklen_t length) {
   const std::string address = address_of(peer, length);
   arrival visitor(nullptr, name_of(peer, length));
-  at_its_pace(visitor, packet, peer, [&] {
+  const sockaddr_storage anybody{};  // can put any address on a datagram, so that all share one pace
+  at_its_pace(visitor, packet, anybody, [&] {
     const command_guard guard(command_lock());  // one after the other: the next may come from the same one
     visitor.who = find_peer(address);
     visitor.read(packet, [&](const session_ptr& session, const std::string& host) {
