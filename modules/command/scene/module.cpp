@@ -404,7 +404,7 @@ int registration_new(cmdentry* row, cmd_context* context, char* args) {
       MRRegistrationAdd(name.c_str(), from.c_str(), to.c_str(), unchanged, nowhere);
   if (!made) return call.fail("Not enough memory.");
   MRRegistrationInvalidate(made);
-  return added(call, name.c_str());
+  return added(call, made->name);  // that of an older one between the same frames
 }
 
 // ---- Tables ----
