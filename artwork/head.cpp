@@ -269,8 +269,8 @@ class artery_tree {
 
 enum part : uint8_t { AIR, SOFT, BONE, FLUID, BRAIN, ARTERY };
 
-// Classes from 32 on are surfaces in the colour table, and what rays pass through. Views hide what is outside:
-// its class is none that people mark with.
+// Classes from 32 on are surfaces in the colour table, and what rays pass through. Views hide what is
+// outside: its class is none that people mark with.
 constexpr uint8_t inside = 0, outside = 63, cut = 37;
 constexpr uint8_t surface_class[] = {outside, 34, 33, inside, 36, 35};
 

@@ -7,7 +7,6 @@
 #include "core/export.h"
 #include "core/vectors.h"
 
-
 // Maps a point p of the frame `from` to matrix * p + translation in the frame `to`.
 struct MRRegistration {
   MRRegistration* next;  // older

@@ -370,7 +370,8 @@ class clipboards {
       gii_event event = gii_new_event(evLibrary, 0);
       event.library.code = which == GGI_WMH_CLIPBOARD ? (lost ? GII_CLIPBOARD_LOST : GII_CLIPBOARD_CHANGED)
                                                       : (lost ? GII_SELECTION_LOST : GII_SELECTION_CHANGED);
-      for (const sdl_window* each : windows) each->send(event);  // who showed that it was chosen may be in any
+      // Who showed that it was chosen may be in any.
+      for (const sdl_window* each : windows) each->send(event);
     }
   }
 

@@ -52,7 +52,8 @@ export class View {
       times: `${volume}.size[3]`, time: `${this.renderer}.selectedpoint[3]`,
       black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`,
       mode: `${this.renderer}.rendermodenum`, cut: `${this.renderer}.frontcut`, slab: `${this.renderer}.maxdepth`,
-      homePosition: stored("Position"), homeForward: stored("Direction"), homeRight: stored("Rightvector"), lowest: "$root.func.mirel.toHU(0)",
+      homePosition: stored("Position"), homeForward: stored("Direction"), homeRight: stored("Rightvector"),
+      lowest: "$root.func.mirel.toHU(0)",
     };
     const values = await evaluate(`${volume}.name`, `${volume}.meta.physicalsize.unit`, "$root.func.mirel.HUunit()",
                                   ...Object.values(expressions));
