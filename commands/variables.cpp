@@ -71,7 +71,7 @@ static bool declare(command_call& call, const std::string& type, const variable_
     rc_set_int(call.context(), -1500);
     return call.fail("Error while parsing variable names."), false;
   }
-  std::string expression = "$root.func.var.new(\"" + type + "\",\"" + variable.name + "\"";
+  std::string expression = "$root.func.var.new(" + string_literal(type) + "," + string_literal(variable.name);
   if (!variable.path.empty()) expression += ",$" + variable.path;
   expression += ")";
 

@@ -11,6 +11,28 @@
 using expressions::form;
 using expressions::machine;
 
+std::string string_literal(std::string_view text) {
+  std::string result = "\"";
+  for (const char character : text) {
+    switch (character) {
+      case '"':
+      case '\\':
+        result += '\\';
+        result += character;
+        break;
+      case '\n':
+        result += "\\n";
+        break;
+      case '\r':
+        result += "\\r";
+        break;
+      default:
+        result += character;
+    }
+  }
+  return result + '"';
+}
+
 // ---- Programs by their text ----
 
 // The newest program of each hash. One that nobody else holds gives its memory to its successor, so that

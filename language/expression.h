@@ -36,4 +36,7 @@ expression_ptr compile_braced_expression(std::string_view text, size_t* length);
 int evaluate_to_text(const expression& program, cmd_context* context, std::string& text,
                      const char* source = nullptr);
 
+// Any text as a string of the language, which allows no line ends within one. It cannot end the string.
+std::string string_literal(std::string_view text);
+
 ZT_API int yydebug;  // nonzero: every reduction is traced on standard error

@@ -18,6 +18,7 @@
 #include "core/lock.h"
 #include "core/paths.h"
 #include "language/command.h"
+#include "language/expression.h"
 #include "language/input_vars.h"
 #include "language/vars.h"
 
@@ -137,33 +138,10 @@ session_ptr authSessionExtend(const char* user) {
   return session;
 }
 
-// As a string of the expression language, which allows no line ends within one.
-static std::string quoted(const char* text) {
-  std::string result = "\"";
-  for (; *text; ++text) {
-    switch (*text) {
-      case '"':
-      case '\\':
-        result += '\\';
-        result += *text;
-        break;
-      case '\n':
-        result += "\\n";
-        break;
-      case '\r':
-        result += "\\r";
-        break;
-      default:
-        result += *text;
-    }
-  }
-  return result + '"';
-}
-
 // Does a function of the site's macros accept these two texts? It does so by RETURN 0 alone.
 static int macro_accepts(const char* function, const char* first, const char* second) {
-  std::string arguments =
-      std::string("-m generic/auth/") + function + "(" + quoted(first) + "," + quoted(second) + ")";
+  std::string arguments = std::string("-m generic/auth/") + function + "(" + string_literal(first) + "," +
+                          string_literal(second) + ")";
   const command_guard guard(command_lock());
   scoped_context context;
   context.status = 1;
