@@ -112,6 +112,8 @@ ZT_API int volume_metadata_copy_selected(volume_metadata* target, const volume_m
 ZT_API int volume_metadata_copy_sub(volume_metadata* target, const volume_metadata* source, int fx, int fy,
                                     int fz);
 ZT_API int volume_metadata_shift(volume_metadata* store, int dimension, int delta);
+// For what lay at i along a dimension and now begins at i * factor.
+int volume_metadata_spread(volume_metadata* store, int dimension, int factor);
 ZT_API int volume_metadata_shift_vf(volume_metadata* store, const ef_vector* offset);  // -1 counts as 0
 ZT_API int volume_metadata_swapdim(volume_metadata* store, int a, int b);
 // Values for any position along the dimension become one for each index from `first` up to `end`.

@@ -46,6 +46,15 @@ int volume_metadata_shift(volume_metadata* store, int dimension, int delta) {
   return 0;
 }
 
+int volume_metadata_spread(volume_metadata* store, int dimension, int factor) {
+  if (!store || !is_dimension(dimension)) return 1;
+  change_slices(*store, [&](ef_vector& slice) {
+    if (slice[dimension] <= 0) return;
+    slice[dimension] = static_cast<int32_t>(std::min<int64_t>(int64_t{slice[dimension]} * factor, INT32_MAX));
+  });
+  return 0;
+}
+
 int volume_metadata_shift_vf(volume_metadata* store, const ef_vector* offset) {
   if (!store || !offset) return 1;
   change_slices(*store, [&](ef_vector& slice) {

@@ -12,6 +12,7 @@
 #include "core/big_memory.h"
 #include "core/waitbar.h"
 #include "volume/field_storage.h"
+#include "volume/grouping.h"
 #include "volume/placement.h"
 #include "volume/volume_list.h"
 
@@ -20,6 +21,12 @@ static void say(const char* done) { debug_printf(LOG_SYS_VOLUME, LOG_SEV_DEBUG, 
 static void mark_changed(voxelfield* volume) {
   each_standard_field(volume, [](extrafield* field, const standard_field&) { extrafield_changed(field); });
   volume->changed |= VOLUME_CHANGED;
+}
+
+// For a volume that now begins at the offset and has one position of so many.
+static void trim_metadata(voxelfield* volume, const ef_vector& offset, const ef_vector& factors) {
+  const ef_vector none = ef_vector_all(-1);
+  voxel_kill_metadata_outliers(volume, &none, &offset, &factors);
 }
 
 // ---- All fields or none ----
@@ -277,6 +284,7 @@ int voxel_sizedown(int sx, int sy, int sz, int x0, int y0, int z0) {
       [&](extrafield* field) { return extrafield_cut_to_subspace(field, &offset, &size); },
       [](extrafield*) {});
   if (!done) return -1;
+  trim_metadata(volume, offset, ef_vector_all(1));
   for (int i = 0; i < 3; ++i) {
     for (int k = 0; k < 3; ++k) volume->offset[i] += volume->v2w[3 * i + k] * start[k];
   }
@@ -316,6 +324,7 @@ int voxel_padto(voxelfield* volume, int nx, int ny, int nz, int x0, int y0, int 
     });
     waitbarExit();
   }
+  for (int i = 0; i < 3; ++i) volume_metadata_shift(volume->metadata, i, start[i]);
   mark_changed(volume);
   return 0;
 }
@@ -397,6 +406,7 @@ int voxel_scaleup(int axis, int factor) {
       stretch_row(low, high, row, width, position % factor, factor, 1);
     });
   });
+  volume_metadata_spread(volume->metadata, axis, factor);
   scale_voxels(volume, axis, 1.0 / factor);
   return 0;
 }
@@ -416,7 +426,10 @@ int voxel_scaledown(int axis, int factor) {
       shrink_row(first, axis == 0 ? factor : 1, step, factor, row, size[0]);
     });
   });
-  const int result = voxel_reallocate_field(volume, &size);
-  if (result == 0) scale_voxels(volume, axis, factor);
-  return result;
+  if (const int failure = voxel_reallocate_field(volume, &size)) return failure;
+  ef_vector factors = ef_vector_all(1);
+  factors[axis] = factor;
+  trim_metadata(volume, ef_vector_null, factors);
+  scale_voxels(volume, axis, factor);
+  return 0;
 }

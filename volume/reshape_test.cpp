@@ -170,6 +170,38 @@ TEST_CASE("scaling by an integer") {
   });
 }
 
+TEST_CASE("what is known of a slice stays with it") {
+  const struct {
+    std::string name;
+    std::function<int(voxelfield*)> change;
+    std::string left;
+  } cases[] = {{"cut", [](voxelfield*) { return voxel_sizedown(2, 2, 3, 0, 0, 2); }, "0:c 1:d 2:e "},
+               {"padded", [](voxelfield* v) { return voxel_padto(v, 2, 2, 9, 0, 0, 3, 0); },
+                "3:a 4:b 5:c 6:d 7:e 8:f "},
+               {"finer", [](voxelfield*) { return voxel_scaleup(2, 3); }, "0:a 3:b 6:c 9:d 12:e 15:f "},
+               {"coarser", [](voxelfield*) { return voxel_scaledown(2, 4); }, "0:a "},
+               {"other axis", [](voxelfield*) { return voxel_scaledown(0, 2); }, "0:a 1:b 2:c 3:d 4:e 5:f "}};
+  for (const auto& c : cases) {
+    CAPTURE(c.name);
+    const volume_world world;
+    voxelfield* const volume = make_volume("v", sizes(2, 2, 6));
+    for (int z = 0; z < 6; ++z) {
+      const ef_vector slice{{-1, -1, z, -1, -1, -1, -1, -1}};
+      volume_metadata_set_var(volume->metadata, "slice", std::string(1, static_cast<char>('a' + z)).c_str(),
+                              &slice);
+    }
+    volume_metadata_set_var(volume->metadata, "whole", "text", nullptr);
+    CHECK(c.change(volume) == 0);
+    REQUIRE(volume->metadata->count == 2);
+    const volume_metadata_var& variable = volume->metadata->vars[0];
+    std::string left;
+    for (int i = 0; i < variable.count; ++i) {
+      left += std::to_string(variable.values[i].slice[2]) + ':' + variable.values[i].text + ' ';
+    }
+    CHECK(left == c.left);
+  }
+}
+
 TEST_CASE("scaling classes and depths of every block") {
   with_workers([] {
     for (const ef_vector& size : {sizes(5, 4, 6), sizes(5, 4, 6, 3), sizes(300, 200, 9)}) {
