@@ -138,6 +138,13 @@ int make_room(voxelfield* volume) {
   return 0;
 }
 
+// What was cut out of the middle of its pictures would get their corner.
+bool is_part_of_pictures(const voxelfield& volume) {
+  int width, height;
+  return !(volume.flags & VOL_NOTLOADED) && source_picture_size(volume, &width, &height) &&
+         (width > volume.size[0] || height > volume.size[1]);
+}
+
 // Reads the files on the workers, each file once.
 class slice_loader {
  public:
@@ -206,7 +213,7 @@ int voxel_load_slices(voxelfield* volume, int merge) {
   const char* path = nullptr;
   if (!volume || volume_metadata_get_var_byname_old(volume->metadata, "Data/Path", &path) != 0) return -1;
   const ef_vector old_size = volume->size;
-  if (make_room(volume) != 0) return -1;
+  if (is_part_of_pictures(*volume) || make_room(volume) != 0) return -1;
   if (slice_loader(volume, merge).run() == 0 || operation_aborted()) {
     if (volume->size != old_size) voxel_reallocate_field(volume, &old_size);  // a placeholder stays one
     return -1;

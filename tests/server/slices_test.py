@@ -107,6 +107,21 @@ def test_placeholders(folder):
         expect(line, ("LOAD_SLICES", "504 Error: Error loading slices."))
 
 
+def test_cut(folder):
+    """What is left of a stack is read again from its own files; what was cut out of their middle is left alone."""
+    for z in range(6):
+        (folder / f"s{z}.pgm").write_bytes(b"P5\n3 1\n255\n" + bytes([10 * z, 10 * z + 1, 10 * z + 2]))
+    with Server(program, *(str(folder / f"s{z}.pgm") for z in range(6))) as server:
+        line = server.line()
+        clip = "$root.vol[current].clip"
+        for cut, reply, first in ((f"{clip}.min.z = 2, {clip}.max.z = 5", "303 O.K. Slices loaded.", 20),
+                                  (f"{clip}.min.x = 1", "504 Error: Error loading slices.", 21)):
+            value(line, cut)
+            expect(line, ("VOL_CUT", "301 O.K."), ("LOAD_SLICES", reply))
+            left = greys(line, folder / "grey")
+            check(left[0] == 257 * first and left[-1] == 257 * 42, f"{cut}: {left}")
+
+
 for name, test in list(globals().items()):
     if name.startswith("test_"):
         with tempfile.TemporaryDirectory() as directory:
