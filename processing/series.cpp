@@ -178,6 +178,6 @@ void describe_result(voxelfield* result, const voxelfield& source, int axis, con
   }
   volume_metadata_consolidate(&store, &result->size);
   volume_metadata_set_derived(&store);
-  if (axis == 2) volume_follow_metadata(result);
+  if (axis == 2) volume_follow_metadata_in_place(result, true);
   update_volume_object(result);
 }

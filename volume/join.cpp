@@ -97,6 +97,21 @@ void volume_follow_metadata(voxelfield* volume) {
   voxelfield_checkphysicalsize(volume);
 }
 
+void volume_follow_metadata_in_place(voxelfield* volume, bool has_distance) {
+  const voxelfield before = *volume;
+  double physicalsize[3];
+  std::copy_n(volume->metadata->physicalsize, 3, physicalsize);
+  volume_follow_metadata(volume);
+  std::copy_n(before.offset, 3, volume->offset);
+  if (has_distance) {
+    std::copy_n(before.scale, 3, volume->scale);
+    std::copy_n(before.turn, 9, volume->turn);
+    std::copy_n(before.orientation, 9, volume->orientation);
+    std::copy_n(physicalsize, 3, volume->metadata->physicalsize);
+  }
+  voxelfield_checkphysicalsize(volume);
+}
+
 int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int dimension) {
   const int first = target->size[dimension];
   int64_t extent = first;
@@ -124,7 +139,7 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
     position[dimension] += size;
   }
   volumes_destroy(members);
-  volume_follow_metadata(target);
+  volume_follow_metadata_in_place(target, dimension != 2 || first > 1);
   target->changed |= VOLUME_CHANGED;
   volume_data_changed();
   return 0;
@@ -147,7 +162,7 @@ int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
   place_metadata(&copy, dimension, first, size);
   add_metadata(a->metadata, &copy);
   volume_metadata_destroy(&copy);
-  volume_follow_metadata(a);
+  volume_follow_metadata_in_place(a, dimension != 2 || first > 1);
   inherit_flags(a, b);
   a->changed |= VOLUME_CHANGED;
   volume_data_changed();

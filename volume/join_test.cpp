@@ -167,4 +167,16 @@ TEST_CASE("slices of a DICOM series get their distance from their positions") {
   CHECK(slices(voxelfieldroot) == "0123");
   CHECK(voxelfieldroot->scale[0] == 0.5);
   CHECK(voxelfieldroot->scale[2] == 2.5);
+
+  // What has become of the volume since then is not in its metadata.
+  voxelfield* const volume = voxelfieldroot;
+  CHECK(voxel_sizedown(1, 2, 2, 1, 0, 1) == 0);
+  CHECK(voxel_scaledown(1, 2) == 0);
+  const double offset[] = {7, 8, 9};
+  std::copy_n(offset, 3, volume->offset);
+  volume->turn[0] = volume->turn[4] = -1;
+  CHECK(voxel_join_fields(volume, make_grey("more", sizes(1, 1, 3), 9), 2) == 0);
+  CHECK(slices(volume) == "12999");
+  CHECK(std::equal(offset, offset + 3, volume->offset));
+  CHECK((volume->scale[1] == 1 && volume->scale[2] == 2.5 && volume->v2w[0] == -0.5 && volume->v2w[4] == -1));
 }
