@@ -31,7 +31,9 @@ static void write_header(FILE* stream, const voxelfield& volume, const std::stri
       stream);
   // Readers multiply the matrix by the spacing, so the scale must not be in it.
   write_numbers(stream, "TransformMatrix", volume_patient_axes(volume), 9);
-  write_numbers(stream, "Offset", volume.offset, 3);
+  const vector3 place = world_to_patient(volume)(vector_of(volume.offset));
+  const double offset[] = {place.x, place.y, place.z};
+  write_numbers(stream, "Offset", offset, 3);
   fputs("CenterOfRotation = 0 0 0\n", stream);
   write_numbers(stream, "ElementSpacing", volume.scale, 3);
   fprintf(stream, "DimSize = %d %d %d\n", size[0], size[1], size[2]);

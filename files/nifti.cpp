@@ -41,13 +41,15 @@ static_assert(sizeof(nifti_header) == 352 && offsetof(nifti_header, descrip) == 
 // Millimetres of a voxel. The format's x runs to the right and its y to the front, ours the other way.
 void set_placement(nifti_header* header, const voxelfield& volume) {
   const double* const axes = volume_patient_axes(volume);
+  const vector3 place = world_to_patient(volume)(vector_of(volume.offset));
+  const double offset[] = {place.x, place.y, place.z};
   for (int row = 0; row < 3; ++row) {
     const double sign = row < 2 ? -1 : 1;
     for (int axis = 0; axis < 3; ++axis) {
       const double step = volume.scale[axis] * axes[3 * axis + row];
       header->srow[row][axis] = static_cast<float>(sign * step + 0.0);  // no negative zeros
     }
-    header->srow[row][3] = static_cast<float>(sign * volume.offset[row] + 0.0);
+    header->srow[row][3] = static_cast<float>(sign * offset[row] + 0.0);
   }
 }
 

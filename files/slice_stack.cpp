@@ -13,6 +13,7 @@
 #include "files/slices.h"
 #include "files/volume_files.h"
 #include "volume/field_access.h"
+#include "volume/placement.h"
 #include "volume/voxels.h"
 
 namespace {
@@ -106,10 +107,10 @@ void describe_slice(const voxelfield& volume, int z, metadata_copy& slice) {
   slice.erase("Dicom/(0028,0030)*");
   slice.erase("Dicom/(0020,0032)*");
   if (in_mm) {
-    double place[3];
-    for (int i = 0; i < 3; ++i) place[i] = volume.offset[i] + z * size[2] * normal[i];
+    const vector3 first = world_to_patient(volume)(vector_of(volume.offset));
+    const vector3 place = first + z * size[2] * vector_of(normal);
     slice.set("Dicom/(0028,0030)PixelSpacing", backslashed({size[1], size[0]}));
-    slice.set("Dicom/(0020,0032)Image Position (Patient)", backslashed({place[0], place[1], place[2]}));
+    slice.set("Dicom/(0020,0032)Image Position (Patient)", backslashed({place.x, place.y, place.z}));
   }
   const time_t now = time(nullptr);
   slice.set("Image/InstanceOID", oid_get_new_instance_id());

@@ -124,6 +124,18 @@ static std::optional<func_vector> global_to_local_move(func_vector v, voxelfield
   return if_finite(world_to_voxel(*volume)(v));
 }
 
+static func_vector global_to_patient(func_vector v, voxelfield* volume) {
+  return world_to_patient(*volume).turn(v);
+}
+
+static func_vector global_to_patient_move(func_vector v, voxelfield* volume) {
+  return world_to_patient(*volume)(v);
+}
+
+static std::optional<func_vector> patient_to_global(func_vector v, voxelfield* volume) {
+  return if_finite(inverse(world_to_patient(*volume)).turn(v));
+}
+
 namespace {
 
 // A direction in the world: a vector, or an axis by name such as "gz". None when the name is no axis.
@@ -290,6 +302,9 @@ static const function_row rows[] = {
     {"localtoglobal", script_function<local_to_global, "vec", no_volume>},
     {"globaltolocalmove", script_function<global_to_local_move, "vec", no_volume>},
     {"localtoglobalmove", script_function<local_to_global_move, "vec", no_volume>},
+    {"globaltopatient", script_function<global_to_patient, "vec", no_volume>},
+    {"patienttoglobal", script_function<patient_to_global, "vec", no_volume>},
+    {"globaltopatientmove", script_function<global_to_patient_move, "vec", no_volume>},
     {"getLocalAxis", script_function<local_axis, "hlp">},
     {"toHU", script_function<to_hu, "SV", no_volume>},
     {"fromHU", script_function<from_hu, "HU", no_volume>},

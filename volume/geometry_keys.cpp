@@ -315,6 +315,9 @@ static void settle_orientation(voxelfield& volume, bool has_rows, bool has_slice
   std::copy_n(identity, 9, rows);
 }
 
+// Where the first voxel lies in the patient, of volumes that lie elsewhere in the world.
+static const char patient_place[] = "Image/PatientOffset";
+
 int voxel_getfromvars(voxelfield* volume, int flags) {
   if (!volume || !volume->metadata) return 1;
   dicom_geometry dicom(*volume);
@@ -323,6 +326,10 @@ int voxel_getfromvars(voxelfield* volume, int flags) {
     read_own_keys(*volume);
     settle_orientation(*volume, has_rows, dicom.has_slice_direction());
   }
+  double place[3];
+  std::copy_n(volume->offset, 3, place);
+  if (flags & 2) read_numbers(metadata_text(volume->metadata, patient_place), place);
+  volume_set_patient_place(volume, vector_of(place));
   voxel_make_matrix(volume);
   return 0;
 }
@@ -345,6 +352,13 @@ int voxel_settovars(voxelfield* volume) {
   set("Image/PhysicalsizeUnit", store->physicalsize_unit);
   set("Image/PhysicalsizeFoR", store->physicalsize_for);
   set("Image/Offset", text_of(" ", volume->offset, 3));
+  const vector3 offset = vector_of(volume->offset), place = world_to_patient(*volume)(offset);
+  if (length(place - offset) > 1e-5) {
+    const double numbers[] = {place.x, place.y, place.z};
+    set(patient_place, text_of(" ", numbers, 3));
+  } else {
+    volume_metadata_erase_var(store, patient_place);
+  }
   set("Image/Scale", text_of(" ", volume->scale, 3));
   set("Image/TurnMatrix", text_of(" ", volume->turn, 9));
   set("Image/FrameOfReference", volume->FrameOfReference);

@@ -107,6 +107,7 @@ void volume_follow_metadata_in_place(voxelfield* volume, bool has_distance) {
     std::copy_n(before.scale, 3, volume->scale);
     std::copy_n(before.turn, 9, volume->turn);
     std::copy_n(before.orientation, 9, volume->orientation);
+    std::copy_n(before.patient_shift, 3, volume->patient_shift);
     std::copy_n(physicalsize, 3, volume->metadata->physicalsize);
   }
   voxelfield_checkphysicalsize(volume);

@@ -2,6 +2,8 @@
 #include "volume/placement.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 #include <string>
 #include <utility>
 
@@ -24,6 +26,26 @@ static constexpr double identity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 
 const double* volume_patient_axes(const voxelfield& volume) {
   return *metadata_text(volume.metadata, "Dicom/(0020,0032)*") ? volume.orientation : volume.turn;
+}
+
+affine_map world_to_patient(const voxelfield& volume) {
+  const double* const axes = volume_patient_axes(volume);
+  if (axes == volume.turn) return moved_by({0, 0, 0});
+  double back[9];
+  matrix_invert(volume.turn, back);
+  if (!std::isfinite(std::accumulate(back, back + 9, 0.0))) return moved_by({0, 0, 0});  // there is no way back
+  affine_map map = {.matrix = {}, .offset = vector_of(volume.patient_shift)};
+  for (int i = 0; i < 9; ++i) {
+    for (int axis = 0; axis < 3; ++axis) map.matrix[i] += axes[3 * axis + i / 3] * back[i % 3 * 3 + axis];
+  }
+  return map;
+}
+
+void volume_set_patient_place(voxelfield* volume, const vector3& place) {
+  const vector3 shift = place - world_to_patient(*volume).turn(vector_of(volume->offset));
+  volume->patient_shift[0] = shift.x;
+  volume->patient_shift[1] = shift.y;
+  volume->patient_shift[2] = shift.z;
 }
 
 voxelfield* volume_turned(voxelfield* volume) {

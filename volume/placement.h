@@ -16,6 +16,11 @@ ZT_API_CLASS vector3 volume_axes_along(const voxelfield& volume, const vector3& 
 // The directions of the voxel axes in the patient, row by row, as other programs want them. DICOM slices lie
 // unturned in the world, whatever their orientation, until somebody turns them.
 const double* volume_patient_axes(const voxelfield& volume);
+// Points of the world in the patient, where x runs to the left, y to the back and z to the head. That stays
+// the same whatever becomes of the volume.
+ZT_API_CLASS affine_map world_to_patient(const voxelfield& volume);
+// To call when both places of the volume are new: its first voxel lies there.
+void volume_set_patient_place(voxelfield* volume, const vector3& place);
 // To call when the turn was changed: the orientation in the patient follows, and the matrices.
 voxelfield* volume_turned(voxelfield* volume);
 ZT_API int volume_checkclip(voxelfield* volume);

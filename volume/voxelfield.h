@@ -46,8 +46,9 @@ struct voxelfield {
   double offset[3];  // world position of voxel (0, 0, 0)
   double scale[3];   // voxel edges
   double w2v[9], v2w[9], w2v_t[9], v2w_t[9], turn_cache[9], scaled_turn[9];  // from voxel_make_matrix
-  double turn[9];         // row i: world direction of voxel axis i
-  double orientation[9];  // patient: row direction, column direction, slice normal
+  double turn[9];           // row i: world direction of voxel axis i
+  double orientation[9];    // patient: row direction, column direction, slice normal
+  double patient_shift[3];  // of world_to_patient
   uint32_t changed;
   extrafield* fields;
   aliaslist* aliases;

@@ -214,25 +214,51 @@ def test_wide_pixels(folder):
         check(result.returncode == expected, f"{form}: {result.stderr}")
 
 
+def placement(line, path):
+    """Where other programs see the volume: three rows, each a step along x, y and z and where the first voxel lies."""
+    check(line.command(f"SAVEGREY -n {path}") == ["301 O.K."], "SAVEGREY")
+    return struct.unpack_from("<12f", path.read_bytes(), 280)
+
+
+def write_sagittal(folder, count):
+    for z in range(count):
+        write_slice(folder / f"{z}.dcm", z, normal=(-2.5, 0.0, 0.0), g0020_0037=[0.0, 1, 0, 0, 0, -1])
+
+
 def test_turned(folder):
     """A sagittal series that somebody turns by a hair stays sagittal for other programs, and after SAVE and LOAD."""
-    for z in range(3):
-        write_slice(folder / f"{z}.dcm", z, normal=(2.5, 0.0, 0.0), g0020_0037=[0.0, 1, 0, 0, 0, -1])
-
-    def placement(line, name):
-        check(line.command(f"SAVEGREY -n {folder}/{name}") == ["301 O.K."], "SAVEGREY")
-        return struct.unpack_from("<12f", (folder / name).read_bytes(), 280)
-
+    write_sagittal(folder, 3)
     with Server(program, *(str(folder / f"{z}.dcm") for z in range(3))) as server:
         line = server.line()
-        before = placement(line, "a.nii")
+        before = placement(line, folder / "a.nii")
         value(line, "$root.vol[current].turn[0].y = 0.001")
-        turned = placement(line, "b.nii")
+        turned = placement(line, folder / "b.nii")
         check(before != turned and all(abs(a - b) < 0.01 for a, b in zip(before, turned)), f"{before} {turned}")
         line.command(f"SAVE {folder}/a.3d32")
         line.command(f"LOAD -R {folder}/a.3d32")
-        again = placement(line, "c.nii")
+        again = placement(line, folder / "c.nii")
         check(all(abs(a - b) < 0.01 for a, b in zip(before, again)), f"{before} {again}")
+
+
+def test_cut(folder):
+    """What is left of a sagittal series stays where it was: in the patient, too, and in files of every kind."""
+    write_sagittal(folder, 6)
+    with Server(program, *(str(folder / f"{z}.dcm") for z in range(6))) as server:
+        line = server.line()
+        whole = placement(line, folder / "a.nii")
+        low = (2, 1, 3)
+        expected = [whole[i + 3] + sum(whole[i + axis] * low[axis] for axis in range(3)) for i in (0, 4, 8)]
+        functions = "$root.func.mirel"
+        place = f"{functions}.globaltopatientmove({functions}.localtoglobalmove(2, 1, 3))"
+        left, back, up = numbers(line, *(f"{place}.{axis}" for axis in "xyz"))
+        check(math.dist((-left, -back, up), expected) < 0.001, f"{left} {back} {up} for {expected}")
+        clip = "$root.vol[current].clip.min"
+        value(line, f"{clip}.x = 2, {clip}.y = 1, {clip}.z = 3")
+        for change in ("VOL_CUT", f"SAVE {folder}/a.3d32", f"LOAD -R {folder}/a.3d32", f"SAVEP5 {folder}/p1.pgm",
+                       f"LOAD -R {folder}/p*.pgm"):
+            check(line.command(change)[0][0] == "3", change)
+            found = placement(line, folder / "b.nii")[3::4]
+            check(all(abs(a - b) < 0.001 for a, b in zip(found, expected)), f"{change}: {found} for {expected}")
 
 
 def test_promises(folder):
