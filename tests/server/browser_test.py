@@ -227,6 +227,31 @@ def share(browser, server):
     browser.wait_for("document.querySelector('header p').textContent.startsWith('10 × 10 × 1 ')")
 
 
+def lying(browser, server):
+    """However a patient lay and was cut into slices: what is bright in the left of the head is seen there."""
+    line = server.line()
+    series = {"prone": ([-1, 0, 0], [0, -1, 0], [0, 0, 2]), "sagittal": ([0, 1, 0], [0, 0, -1], [-2, 0, 0]),
+              "coronal": ([1, 0, 0], [0, 0, -1], [0, 2, 0])}
+    for name, (across, down, onwards) in series.items():
+        (server.work / name).mkdir()
+        for z in range(12):
+            def place(x, y):
+                return [across[i] * (x - 11.5) + down[i] * (y - 11.5) + onwards[i] * (z - 5.5) for i in range(3)]
+
+            pixels = [1000 + x + y if min(place(x, y)[::2]) > 2 else x for y in range(24) for x in range(24)]
+            dicom.write(server.work / name / f"{z}.dcm", pixels, 24, 24, f"{name}{z}", g0020_0032=place(0, 0),
+                        g0020_0037=[float(part) for part in across + down], g0028_0030=[1.0, 1.0], g0020_0013=z)
+        line.command(f"LOAD {server.work}/{name}")
+        browser.wait_for("document.querySelector('h1').textContent.includes('dcm')")
+        for kind in ("axial", "coronal"):
+            browser.run(f"document.querySelector('#kinds [value=\"{kind}\"]').click()")
+            browser.wait_for(f"document.querySelector('#kinds [value=\"{kind}\"]').ariaPressed === 'true'")
+        sides = browser.run("document.querySelector('#sides').textContent")
+        check(sides.strip() == "HLFR", f"{name}: {sides}")
+        browser.wait_for(f"{GREY}(600, 150) > 100 && {GREY}(400, 150) < 100 && {GREY}(600, 400) < 100")
+        line.command("VOL_DEL")
+
+
 def watcher(server):
     """Who may only watch sees the picture, and nothing to change it with."""
     with Browser(600, 500) as guest:
@@ -251,6 +276,7 @@ def main():
         look(browser, server)
         slices(browser, server)
         share(browser, server)
+        lying(browser, server)
         watcher(server)
     late(sys.argv[1])
 

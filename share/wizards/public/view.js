@@ -42,7 +42,9 @@ export class View {
     const vector = (expression, digits = 6) => `$root.func.vector.tostring(${expression}, ${digits})`;
     const volume = "$root.vol.current";
     const stored = name => `$root.func.mirel.meta.get(, "View/${name}")`;  // of the camera that came with the file
+    const side = (...axis) => vector(`$root.func.mirel.patienttoglobal(${axis})`);
     const expressions = {
+      left: side(1, 0, 0), back: side(0, 1, 0), head: side(0, 0, 1),
       position: vector(`${this.path}.cam.pos`), forward: vector(`${this.path}.cam.dir`),
       right: vector(`${this.path}.cam.right`), down: vector(`${this.path}.cam.down`), zoom: `${this.path}.zoom`,
       width: `${this.path}.size.x`, height: `${this.path}.size.y`, geometry: `${this.path}.camgeometry`,
@@ -68,7 +70,7 @@ export class View {
     const seen = "$root.global.pointer", at = ["x", "y", "z"].map(axis => `${seen}.voxel.${axis}`);
     const grey = `$root.func.mirel.toHU($root.func.mirel.getfield(, Norm, ${at}, ${this.renderer}.selectedpoint[3]))`;
     const expressions = [`${this.path}.pointat(${x}, ${y})`, grey, `${seen}.voxel.class`, ...at,
-                         `$root.func.vector.tostring(${seen}.coord, 6)`];
+                         `$root.func.vector.tostring($root.func.mirel.globaltopatientmove(${seen}.coord), 6)`];
     const [reply] = await run([`CECHO ${expressions.map(expression => `\${${expression}}`).join(" ")}`]) ?? [""];
     const [found, value, organ, ...rest] = reply.replace("303 O.K. ", "").split(" ").map(Number);
     return found ? {grey: value, organ, voxel: rest.slice(0, 3), place: rest.slice(3)} : null;

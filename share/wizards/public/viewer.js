@@ -217,11 +217,11 @@ function paintSlice() {
   page["slice-text"].textContent = `${number + 1} of ${count}`;
   const sides = {right: camera.right, left: scaled(camera.right, -1), bottom: camera.down, top: scaled(camera.down, -1)};
   for (const [place, direction] of Object.entries(sides)) {
-    page.sides.querySelector(`.${place}`).textContent = sideTowards(direction);
+    page.sides.querySelector(`.${place}`).textContent = sideTowards(volume.inPatient(direction));
   }
 }
 
-const shownKind = () => camera.flat ? sliceAcross(camera.forward) : "3d";
+const shownKind = () => camera.flat && volume ? sliceAcross(volume.inPatient(camera.forward)) : "3d";
 
 // Of clicks that are faster than the program the last one counts. Who asks twice for a kind begins afresh.
 function choose(kind) {
@@ -408,7 +408,8 @@ async function refresh() {
   if (state.volume !== shownVolume) left = {};
   shownVolume = state.volume;
   const {unit, greyUnit} = state;
-  volume = Object.assign(new Volume({...state, axes: [state.x, state.y, state.z]}),
+  const directions = {axes: [state.x, state.y, state.z], sides: [state.left, state.back, state.head]};
+  volume = Object.assign(new Volume({...state, ...directions}),
                          {unit, greyUnit: greyUnit === "US" ? "" : greyUnit});  // unspecified
   Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down,
                          flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre});

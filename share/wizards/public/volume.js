@@ -1,4 +1,5 @@
-// Where the voxels of a volume lie in the world, whose x runs to the patient's left, y to the back, z to the head.
+// Where the voxels of a volume lie in the world and in the patient, whose x runs to the left, y to the back, z to the
+// head.
 import {add, dot, scaled} from "/wizards/public/vectors.js";
 
 const largest = values => values.indexOf(Math.max(...values));
@@ -21,18 +22,23 @@ export const placeInPatient = point =>
 export const sliceAcross = direction => ["sagittal", "coronal", "axial"][largest(direction.map(Math.abs))];
 
 export class Volume {
-  constructor({size, scale, corner, axes}) {
-    Object.assign(this, {size, scale, corner, axes});
+  // `sides` are the patient's axes in the world.
+  constructor({size, scale, corner, axes, sides}) {
+    Object.assign(this, {size, scale, corner, axes, sides});
     this.edges = axes.map((axis, i) => scaled(axis, size[i] * scale[i]));
     this.centre = this.edges.reduce((sum, edge) => add(sum, edge, 0.5), corner);
     this.radius = Math.hypot(...size.map((count, i) => count * scale[i])) / 2 || 1;  // of a ball around it
+  }
+
+  inPatient(direction) {
+    return this.sides.map(side => dot(side, direction));
   }
 
   // The slices that a camera looks at, counted from the head to the feet, from the front to the back and from
   // right to left: how many there are, in which the camera stands, and the way to the next one.
   slicesBefore(camera) {
     const axis = largest(this.axes.map(direction => Math.abs(dot(direction, camera.forward))));
-    const onwards = dot(camera.forward, [1, 1, -1]) < 0 ? -1 : 1;
+    const onwards = dot(this.inPatient(camera.forward), [1, 1, -1]) < 0 ? -1 : 1;
     const count = this.size[axis];
     const place = count / 2 - onwards * camera.distance / this.scale[axis];
     return {count, number: Math.min(Math.max(Math.floor(place), 0), count - 1), place,
