@@ -151,6 +151,16 @@ def slices(browser, server):
         wait_until(lambda: min(numbers(line, "$root.view.Main.size.x / $root.view.Main.zoom / 176",
                                        "$root.view.Main.size.y / $root.view.Main.zoom / 225.6")) > 0.9, "parts are cut off")
 
+    # Volumes that come and go under the pointer leave nothing behind.
+    for number in range(20):
+        for change in ("VOL_ADD small 99 99 99", "VOL_DEL small"):
+            for x in range(420, 424):
+                mouse("mouseMoved", x + number, 330)
+            line.command(change)
+    mouse("mouseMoved", 1, 690)
+    browser.wait_for(text.format("readout") + " === ''")
+    check(not browser.problems, browser.problems)
+
     choose("3d")
     mouse("mouseMoved", 368, 331)
     browser.wait_for(text.format("readout") + ".includes('class 34')")  # skin

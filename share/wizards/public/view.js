@@ -72,8 +72,11 @@ export class View {
     const expressions = [`${this.path}.pointat(${x}, ${y})`, grey, `${seen}.voxel.class`, ...at,
                          `$root.func.vector.tostring($root.func.mirel.globaltopatientmove(${seen}.coord), 6)`];
     const [reply] = await run([`CECHO ${expressions.map(expression => `\${${expression}}`).join(" ")}`]) ?? [""];
-    const [found, value, organ, ...rest] = reply.replace("303 O.K. ", "").split(" ").map(Number);
-    return found ? {grey: value, organ, voxel: rest.slice(0, 3), place: rest.slice(3)} : null;
+    const numbers = reply.replace("303 O.K. ", "").split(" ").map(Number);
+    const [found, value, organ, ...rest] = numbers;
+    // A volume may have become current of which there is no picture yet, and which has no voxel there.
+    if (!found || !numbers.every(Number.isFinite)) return null;
+    return {grey: value, organ, voxel: rest.slice(0, 3), place: rest.slice(3)};
   }
 
   look(camera) {
