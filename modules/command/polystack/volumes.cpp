@@ -6,6 +6,7 @@
 #include "modules/command_common/new_names.h"
 #include "processing/grey_buffer.h"
 #include "view/view.h"
+#include "volume/placement.h"
 #include "volume/reshape.h"
 
 // Views without a volume of their own show the current one.
@@ -87,10 +88,11 @@ int vol_pad(cmdentry* row, cmd_context* context, char* args) {
   if (voxel_padto(volume, size[0], size[1], size[2], place[0], place[1], place[2], 0) != 0) {
     return call.fail("The volume does not fit there, or memory is short.");
   }
-  // What was there stays where it was in space.
-  for (int i = 0; i < 3; ++i) {
-    for (int k = 0; k < 3; ++k) volume->offset[i] -= volume->v2w[3 * i + k] * place[k];
-  }
+  const vector3 corner =
+      voxel_to_world(*volume)(-vector3{double(place[0]), double(place[1]), double(place[2])});
+  volume->offset[0] = corner.x;
+  volume->offset[1] = corner.y;
+  volume->offset[2] = corner.z;
   return volumes_changed(call);
 }
 
