@@ -76,11 +76,11 @@ struct box {
 // A part of the rows, and as much around it as the steps reach.
 class nearby_patches::tile {
  public:
-  tile(nearby_patches* near, int x, int y, int rows)
+  tile(nearby_patches* near, int left, int top, int rows)
       : near_(*near),
         steps_(near->steps_),
-        x_(x - steps_),
-        y_(y - steps_),
+        x_(left - steps_),
+        y_(top - steps_),
         z_(near->rows_.first_slice - steps_),
         height_(rows + 2 * steps_),
         depth_(near->rows_.end_slice - near->rows_.first_slice + 2 * steps_) {
