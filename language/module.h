@@ -17,12 +17,9 @@
   ZT_API int mod_##kind##_##name##_init(void* handle); \
   ZT_API int mod_##kind##_##name##_exit(void* handle)
 
-// Both functions of a module that brings a table of commands: ZT_COMMAND_MODULE(foo, commands);
-#define ZT_COMMAND_MODULE(name, commands)                                                    \
-  int mod_command_##name##_init(void*) {                                                     \
-    return module_add_commands(#name, commands,                                              \
-                               reinterpret_cast<resource_owner>(mod_command_##name##_init)); \
-  }                                                                                          \
+// Both functions of a module that brings a table of commands: ZT_COMMAND_MODULE(foo, commands)
+#define ZT_COMMAND_MODULE(name, commands)                                               \
+  int mod_command_##name##_init(void*) { return module_add_commands(#name, commands); } \
   int mod_command_##name##_exit(void*) { return command_unregister(&global_state.command, #name); }
 
 ZT_API int module_init(const char* kind);
@@ -39,7 +36,8 @@ inline bool module_matches_host() {
   return false;
 }
 
-inline int module_add_commands(const char* name, cmdentry* commands, resource_owner owner) {
+inline int module_add_commands(const char* name, cmdentry* commands) {
   if (!module_matches_host()) return 1;
-  return command_register(&global_state.command, name, commands, owner, 3, 500);
+  return command_register(&global_state.command, name, commands, nullptr, RESOURCE_ACTIVE | RESOURCE_VISIBLE,
+                          500);
 }

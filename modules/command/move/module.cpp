@@ -109,10 +109,4 @@ cmdentry commands[] = {
 
 }  // namespace
 
-int mod_command_move_init(void*) {
-  if (!module_matches_host()) return 1;
-  return command_register(&global_state.command, "move", commands,
-                          reinterpret_cast<resource_owner>(mod_command_move_init), 3, 500);
-}
-
-int mod_command_move_exit(void*) { return command_unregister(&global_state.command, "move"); }
+ZT_COMMAND_MODULE(move, commands)

@@ -25,10 +25,4 @@ static cmdentry commands[] = {
     {},
 };
 
-int mod_command_polystack_init(void*) {
-  if (!module_matches_host()) return 1;
-  return command_register(&global_state.command, "polystack", commands,
-                          reinterpret_cast<resource_owner>(mod_command_polystack_init), 3, 500);
-}
-
-int mod_command_polystack_exit(void*) { return command_unregister(&global_state.command, "polystack"); }
+ZT_COMMAND_MODULE(polystack, commands)

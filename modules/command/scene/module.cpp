@@ -499,8 +499,7 @@ int mod_command_scene_exit(void*) {
 
 int mod_command_scene_init(void* handle) {
   for (const auto& table : tables) {
-    const auto owner = reinterpret_cast<resource_owner>(mod_command_scene_init);
-    if (module_add_commands(table.name, table.rows, owner) == 0) continue;
+    if (module_add_commands(table.name, table.rows) == 0) continue;
     mod_command_scene_exit(handle);
     return 1;
   }

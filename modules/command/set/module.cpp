@@ -54,10 +54,4 @@ cmdentry commands[] = {
 
 }  // namespace
 
-int mod_command_set_init(void*) {
-  if (!module_matches_host()) return 1;
-  return command_register(&global_state.command, "set", commands,
-                          reinterpret_cast<resource_owner>(mod_command_set_init), 3, 500);
-}
-
-int mod_command_set_exit(void*) { return command_unregister(&global_state.command, "set"); }
+ZT_COMMAND_MODULE(set, commands)

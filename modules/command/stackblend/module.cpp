@@ -204,10 +204,4 @@ cmdentry commands[] = {
 
 }  // namespace
 
-int mod_command_stackblend_init(void*) {
-  if (!module_matches_host()) return 1;
-  return command_register(&global_state.command, "stackblend", commands,
-                          reinterpret_cast<resource_owner>(mod_command_stackblend_init), 3, 500);
-}
-
-int mod_command_stackblend_exit(void*) { return command_unregister(&global_state.command, "stackblend"); }
+ZT_COMMAND_MODULE(stackblend, commands)

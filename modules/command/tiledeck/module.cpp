@@ -145,10 +145,4 @@ cmdentry commands[] = {
 
 }  // namespace
 
-int mod_command_tiledeck_init(void*) {
-  if (!module_matches_host()) return 1;
-  return command_register(&global_state.command, "tiledeck", commands,
-                          reinterpret_cast<resource_owner>(mod_command_tiledeck_init), 3, 500);
-}
-
-int mod_command_tiledeck_exit(void*) { return command_unregister(&global_state.command, "tiledeck"); }
+ZT_COMMAND_MODULE(tiledeck, commands)
