@@ -66,7 +66,7 @@ int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int
                                                                    : int{FILE_NOT_OPENED_TO_LOAD};
 }
 
-int voxel_merge_autodetect(voxelfield* volume, view*, const char* path) {
+int voxel_merge_autodetect(voxelfield* volume, const char* path) {
   volume_source source(path, volume_converters());
   const volume_format* const format = format_of(source, path);
   if (!format) return FILE_NOT_OPENED_TO_LOAD;
