@@ -138,6 +138,17 @@ bool has_changes(const view& where, int column, int row) {
   return false;
 }
 
+// Those of the blocks that were taken last; not known for a new size.
+picture<uint32_t> checksums(view* where, int columns, int rows, bool* known) {
+  const picture<uint32_t> sums(where->fields, "ColorCRC");
+  *known = sums.has_size(columns, rows);
+  extrafield* const field = extrafield_get_byname(&where->fields, "ColorCRC");
+  if (!field || *known) return sums;
+  crcf_realloc(field, columns, rows);
+  crcf_zero(field);
+  return picture<uint32_t>(field);
+}
+
 void view_widget::take_picture() {
   view* const where = shown();
   if (!where || !anchor()) return;
@@ -148,13 +159,8 @@ void view_widget::take_picture() {
   from.left = from.mode != OFF && left.has_size(where->width, where->height) ? left : from.right;
 
   const int columns = (where->width + block - 1) / block, rows = (where->height + block - 1) / block;
-  picture<uint32_t> sums(where->fields, "ColorCRC");
-  const bool known = sums.has_size(columns, rows);
-  if (extrafield* const field = extrafield_get_byname(&where->fields, "ColorCRC"); field && !known) {
-    crcf_realloc(field, columns, rows);
-    crcf_zero(field);
-    sums = picture<uint32_t>(field);
-  }
+  bool known;
+  const picture<uint32_t> sums = checksums(where, columns, rows, &known);
   const bool all =
       !known || where->changed & VIEW_RESIZED || width_ != where->width || height_ != where->height;
   if (width_ != where->width || height_ != where->height) {

@@ -67,6 +67,24 @@ void mark_structure(const voxels<uint8_t>& classes, const voxel_position& seed, 
   areas.mark_chosen(found);
 }
 
+// Paints what was found with the target class, or a class for every slab, but never with the one it had.
+std::vector<slab_sums> paint_slabs(const voxels<uint8_t>& classes, const voxel_mask& found,
+                                   const slabs& slab_of, uint8_t before, uint32_t target, bool slab_classes) {
+  std::vector<slab_sums> sums(static_cast<size_t>(slab_of.count()));
+  found.each([&](const voxel_position& at) {
+    const int slab = slab_of(at);
+    slab_sums& sum = sums[slab];
+    sum.x += at.x;
+    sum.y += at.y;
+    sum.z += at.z;
+    ++sum.voxels;
+    auto marked = static_cast<uint8_t>(slab_classes ? target + slab : target);
+    if (marked == before) ++marked;
+    classes(at.x, at.y, at.z) = marked;
+  });
+  return sums;
+}
+
 // The newest mesh that was made of a measurement, as long as it exists.
 class measurement_mesh {
  public:
@@ -142,21 +160,10 @@ int mod_command_surgery_curvelen(cmdentry* row, cmd_context* context, char* args
   const slabs slab_of(to_world, start, end, width);
   constexpr double most = 10000000;  // more would be empty, most of them
   if (!(slab_of.count() < most)) return call.fail("Unspecific error.");
-  std::vector<slab_sums> sums(static_cast<size_t>(slab_of.count()));
   voxel_mask found(classes.width, classes.height, classes.depth);
   found.clear();
   mark_structure(classes, seed, slab_of, &found);
-  found.each([&](const voxel_position& at) {
-    const int slab = slab_of(at);
-    slab_sums& sum = sums[slab];
-    sum.x += at.x;
-    sum.y += at.y;
-    sum.z += at.z;
-    ++sum.voxels;
-    auto marked = static_cast<uint8_t>(slab_classes ? target + slab : target);
-    if (marked == value) ++marked;
-    classes(at.x, at.y, at.z) = marked;
-  });
+  std::vector<slab_sums> sums = paint_slabs(classes, found, slab_of, value, target, slab_classes);
   call.mark_changed();  // whatever comes of the measurement
 
   if (sums.back().voxels == 0) sums.pop_back();

@@ -234,6 +234,28 @@ ellipsoid_sums sum_ellipsoid(const voxels<uint16_t>& grey, const vector3& centre
   return sums[0];
 }
 
+struct row_moments : marked_row {
+  using marked_row::marked_row;
+  weighted_sums sums;
+
+  void add(const voxel_row& at, const class_selection& selected, bool weighted) {
+    selected.mark(at.classes, at.width(), marks.data());
+    int64_t all = 0;
+    weighted_sums::sum first = 0, second = 0;
+    for (size_t i = 0; i < marks.size(); ++i) {
+      for (uint64_t left = marks[i]; left; left &= left - 1) {
+        const int64_t x = static_cast<int64_t>(i) * 64 + std::countr_zero(left);
+        const int64_t weight = weighted ? at.grey[x] : 1;
+        all += weight;
+        first += weighted_sums::sum{weight} * x;
+        second += weighted_sums::sum{weight} * x * x;
+      }
+    }
+    if (all) sums.add_row(at.y, at.z, all, first, second);
+  }
+  void operator+=(const row_moments& other) { sums += other.sums; }
+};
+
 }  // namespace
 
 int mod_command_surgery_find_cog(cmdentry* row, cmd_context* context, char* args) {
@@ -349,31 +371,10 @@ int mod_command_surgery_find_moments(cmdentry* row, cmd_context* context, char* 
   const class_selection selected = call.class_set("set not given");
   if (call.answered()) return 0;
 
-  struct row_sums : marked_row {
-    using marked_row::marked_row;
-    weighted_sums sums;
-    void operator+=(const row_sums& other) { sums += other.sums; }
+  const auto add_slice = [&selected, weighted](const slice_rows& slice, row_moments& mine) {
+    for (const voxel_row& at : slice) mine.add(at, selected, weighted);
   };
-  const weighted_sums sums =
-      call.each_slice("Find Moments", row_sums(call.volume()),
-                      [&selected, weighted](const slice_rows& slice, row_sums& mine) {
-                        for (const voxel_row& at : slice) {
-                          selected.mark(at.classes, at.width(), mine.marks.data());
-                          int64_t all = 0;
-                          weighted_sums::sum first = 0, second = 0;
-                          for (size_t i = 0; i < mine.marks.size(); ++i) {
-                            for (uint64_t left = mine.marks[i]; left; left &= left - 1) {
-                              const int64_t x = static_cast<int64_t>(i) * 64 + std::countr_zero(left);
-                              const int64_t weight = weighted ? at.grey[x] : 1;
-                              all += weight;
-                              first += weighted_sums::sum{weight} * x;
-                              second += weighted_sums::sum{weight} * x * x;
-                            }
-                          }
-                          if (all) mine.sums.add_row(at.y, at.z, all, first, second);
-                        }
-                      })
-          .sums;
+  const weighted_sums sums = call.each_slice("Find Moments", row_moments(call.volume()), add_slice).sums;
   if (operation_aborted()) return call.stopped();
   if (sums.weight == 0) return call.fail("Error. Maybe empty set?");
 
