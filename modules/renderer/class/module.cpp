@@ -1,9 +1,9 @@
 // The renderers of tagged volumes, whose "Norm" holds a tag of four bits above a grey value of twelve, and
 // whose "Class" is the density between whose values surfaces lie: "Class", and "Greyplane12" for slices.
-#include "language/module.h"
 #include "commands/voxel_call.h"
 #include "modules/renderer/class/regions.h"
 #include "modules/renderer_common/lit_renderer.h"
+#include "modules/renderer_common/registration.h"
 #include "modules/renderer_common/samplers.h"
 #include "modules/renderer_common/slice.h"
 
@@ -86,30 +86,13 @@ cmdentry class_commands[] = {
 };
 cmdentry* const region_commands = class_commands + 3;  // which slices have, too
 
-void class_reregister_xy() {
-  command_register(&slice_type.bindings.command, "XY commands", region_commands, class_reregister_xy, 3, 500);
-  renderer_register(nullptr, "Greyplane12", &slice_type, class_reregister_xy, 3, 500);
-}
-
-void class_reregister_3d() {
-  command_register(&class_type.bindings.command, "Class_specials", class_commands, class_reregister_3d, 3,
-                   500);
-  renderer_register(nullptr, "Class", &class_type, class_reregister_3d, 3, 500);
-}
+const module_table tables[] = {
+    {"XY commands", region_commands, &slice_type.bindings.command},
+    {"Greyplane12", &slice_type},
+    {"Class_specials", class_commands, &class_type.bindings.command},
+    {"Class", &class_type},
+};
 
 }  // namespace
 
-int mod_renderer_class_init(void*) {
-  if (!module_matches_host()) return 1;
-  class_reregister_xy();
-  class_reregister_3d();
-  return 0;
-}
-
-int mod_renderer_class_exit(void*) {
-  renderer_unregister(nullptr, "Class");
-  command_unregister(&class_type.bindings.command, "Class_specials");
-  renderer_unregister(nullptr, "Greyplane12");
-  command_unregister(&slice_type.bindings.command, "XY commands");
-  return 0;
-}
+ZT_RENDERER_MODULE(class, tables)

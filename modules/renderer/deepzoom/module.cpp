@@ -6,11 +6,11 @@
 #include <string>
 
 #include "commands/command_call.h"
-#include "language/module.h"
 #include "modules/renderer/deepzoom/pyramid.h"
 #include "modules/renderer_common/instance_record.h"
 #include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/picture_plane.h"
+#include "modules/renderer_common/registration.h"
 #include "net/position_bus.h"
 #include "view/late_pictures.h"
 
@@ -92,20 +92,17 @@ cmdentry commands[] = {
     {},
 };
 
-const auto owner = reinterpret_cast<resource_owner>(mod_renderer_deepzoom_init);
+const module_table tables[] = {
+    {"DeepZoom commands", commands, &deepzoom_type.bindings.command},
+    {"DeepZoom", &deepzoom_type},
+};
 
 }  // namespace
 
-int mod_renderer_deepzoom_init(void*) {
-  if (!module_matches_host()) return 1;
-  command_register(&deepzoom_type.bindings.command, "DeepZoom commands", commands, owner, 3, 500);
-  renderer_register(nullptr, "DeepZoom", &deepzoom_type, owner, 3, 500);
-  return 0;
-}
+int mod_renderer_deepzoom_init(void*) { return add_tables(tables); }
 
 int mod_renderer_deepzoom_exit(void*) {
-  renderer_unregister(nullptr, "DeepZoom");
-  command_unregister(&deepzoom_type.bindings.command, "DeepZoom commands");
+  remove_tables(tables);
   pyramids.remove_all();
   threads.finish();
   return 0;

@@ -4,11 +4,11 @@
 
 #include "commands/command_call.h"
 #include "core/tokenise.h"
-#include "language/module.h"
 #include "modules/renderer/ffmpeg/video.h"
 #include "modules/renderer_common/instance_record.h"
 #include "modules/renderer_common/overlay.h"
 #include "modules/renderer_common/picture_plane.h"
+#include "modules/renderer_common/registration.h"
 #include "net/position_bus.h"
 #include "view/late_pictures.h"
 
@@ -76,20 +76,17 @@ cmdentry commands[] = {
     {},
 };
 
-const auto owner = reinterpret_cast<resource_owner>(mod_renderer_ffmpeg_init);
+const module_table tables[] = {
+    {"ffmpeg commands", commands, &ffmpeg_type.bindings.command},
+    {"ffmpeg", &ffmpeg_type},
+};
 
 }  // namespace
 
-int mod_renderer_ffmpeg_init(void*) {
-  if (!module_matches_host()) return 1;
-  command_register(&ffmpeg_type.bindings.command, "ffmpeg commands", commands, owner, 3, 500);
-  renderer_register(nullptr, "ffmpeg", &ffmpeg_type, owner, 3, 500);
-  return 0;
-}
+int mod_renderer_ffmpeg_init(void*) { return add_tables(tables); }
 
 int mod_renderer_ffmpeg_exit(void*) {
-  renderer_unregister(nullptr, "ffmpeg");
-  command_unregister(&ffmpeg_type.bindings.command, "ffmpeg commands");
+  remove_tables(tables);
   videos.remove_all();
   threads.finish();
   return 0;

@@ -1,8 +1,8 @@
 // The renderers of plain scans, whose "Norm" holds grey values of 16 bits and whose "Class" says what people
 // made of them: "Grey", and "Greyplane" for slices.
-#include "language/module.h"
 #include "modules/renderer/flatscan/search.h"
 #include "modules/renderer_common/lit_renderer.h"
+#include "modules/renderer_common/registration.h"
 #include "modules/renderer_common/samplers.h"
 #include "modules/renderer_common/slice.h"
 #include "processing/distance.h"
@@ -134,33 +134,14 @@ keyentry slice_keys[] = {
     {},
 };
 
-void flatscan_reregister_xy() {
-  command_register(&slice_type.bindings.command, "FSXY special commands", slice_commands,
-                   flatscan_reregister_xy, 3, 500);
-  keys_register(&slice_type.bindings.key, "XY key", slice_keys, flatscan_reregister_xy, 3, 500);
-  renderer_register(nullptr, "Greyplane", &slice_type, flatscan_reregister_xy, 3, 500);
-}
-
-void flatscan_reregister_3d() {
-  command_register(&grey_type.bindings.command, "FS special commands", grey_commands, flatscan_reregister_3d,
-                   3, 500);
-  renderer_register(nullptr, "Grey", &grey_type, flatscan_reregister_3d, 3, 500);
-}
+const module_table tables[] = {
+    {"FSXY special commands", slice_commands, &slice_type.bindings.command},
+    {"XY key", slice_keys, &slice_type.bindings.key},
+    {"Greyplane", &slice_type},
+    {"FS special commands", grey_commands, &grey_type.bindings.command},
+    {"Grey", &grey_type},
+};
 
 }  // namespace
 
-int mod_renderer_flatscan_init(void*) {
-  if (!module_matches_host()) return 1;
-  flatscan_reregister_xy();
-  flatscan_reregister_3d();
-  return 0;
-}
-
-int mod_renderer_flatscan_exit(void*) {
-  renderer_unregister(nullptr, "Grey");
-  command_unregister(&grey_type.bindings.command, "FS special commands");
-  renderer_unregister(nullptr, "Greyplane");
-  keys_unregister(&slice_type.bindings.key, "XY key");
-  command_unregister(&slice_type.bindings.command, "FSXY special commands");
-  return 0;
-}
+ZT_RENDERER_MODULE(flatscan, tables)

@@ -1,6 +1,6 @@
 // The renderer "gradlite": surfaces of the "Depth" field, coloured by class.
-#include "language/module.h"
 #include "modules/renderer_common/lit_renderer.h"
+#include "modules/renderer_common/registration.h"
 #include "modules/renderer_common/samplers.h"
 
 ZT_MODULE(renderer, gradlite);
@@ -44,22 +44,11 @@ cmdentry gradlite_commands[] = {
     {},
 };
 
-void gradlite_reregister() {
-  command_register(&gradlite_type.bindings.command, "gradlite_specials", gradlite_commands,
-                   gradlite_reregister, 3, 500);
-  renderer_register(nullptr, "gradlite", &gradlite_type, gradlite_reregister, 3, 500);
-}
+const module_table tables[] = {
+    {"gradlite_specials", gradlite_commands, &gradlite_type.bindings.command},
+    {"gradlite", &gradlite_type},
+};
 
 }  // namespace
 
-int mod_renderer_gradlite_init(void*) {
-  if (!module_matches_host()) return 1;
-  gradlite_reregister();
-  return 0;
-}
-
-int mod_renderer_gradlite_exit(void*) {
-  renderer_unregister(nullptr, "gradlite");
-  command_unregister(&gradlite_type.bindings.command, "gradlite_specials");
-  return 0;
-}
+ZT_RENDERER_MODULE(gradlite, tables)

@@ -1,7 +1,7 @@
 // The renderer "Overlay": an empty layer, on which the widgets over a view draw.
-#include "language/module.h"
 #include "gui/widgets/control.h"
 #include "modules/renderer_common/frame.h"
+#include "modules/renderer_common/registration.h"
 
 ZT_MODULE(renderer, overlay);
 
@@ -22,19 +22,8 @@ renderer_type overlay_type = {
     .modenames = overlaymodes,
 };
 
-void overlay_reregister() {
-  renderer_register(nullptr, "Overlay", &overlay_type, overlay_reregister, 3, 500);
-}
+const module_table tables[] = {{"Overlay", &overlay_type}};
 
 }  // namespace
 
-int mod_renderer_overlay_init(void*) {
-  if (!module_matches_host()) return 1;
-  overlay_reregister();
-  return 0;
-}
-
-int mod_renderer_overlay_exit(void*) {
-  renderer_unregister(nullptr, "Overlay");
-  return 0;
-}
+ZT_RENDERER_MODULE(overlay, tables)

@@ -11,10 +11,10 @@
 #include "core/global_state.h"
 #include "gui/font.h"
 #include "gui/view_overlays.h"
-#include "language/module.h"
 #include "modules/renderer/plot/axes.h"
 #include "modules/renderer_common/frame.h"
 #include "modules/renderer_common/instance_record.h"
+#include "modules/renderer_common/registration.h"
 #include "net/position_bus.h"
 #include "objects/mesh.h"
 #include "view/canvas.h"
@@ -273,22 +273,18 @@ cmdentry events[] = {
     {},
 };
 
-const auto owner = reinterpret_cast<resource_owner>(mod_renderer_plot_init);
+const module_table tables[] = {
+    {"plot commands", commands, &plot_type.bindings.command},
+    {"plot", &plot_type},
+    {"plot events", events, &global_state.event},
+};
 
 }  // namespace
 
-int mod_renderer_plot_init(void*) {
-  if (!module_matches_host()) return 1;
-  command_register(&plot_type.bindings.command, "plot commands", commands, owner, 3, 500);
-  renderer_register(nullptr, "plot", &plot_type, owner, 3, 500);
-  command_register(&global_state.event, "plot events", events, owner, 3, 500);
-  return 0;
-}
+int mod_renderer_plot_init(void*) { return add_tables(tables); }
 
 int mod_renderer_plot_exit(void*) {
-  command_unregister(&global_state.event, "plot events");
-  renderer_unregister(nullptr, "plot");
-  command_unregister(&plot_type.bindings.command, "plot commands");
+  remove_tables(tables);
   plots.remove_all();
   return 0;
 }

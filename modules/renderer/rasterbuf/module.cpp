@@ -10,10 +10,10 @@
 #include "core/global_state.h"
 #include "core/tokenise.h"
 #include "gui/view_overlays.h"
-#include "language/module.h"
 #include "language/results.h"
 #include "modules/renderer_common/frame.h"
 #include "modules/renderer_common/instance_record.h"
+#include "modules/renderer_common/registration.h"
 #include "view/transforms.h"
 #include "volume/field_access.h"
 
@@ -232,25 +232,18 @@ cmdentry events[] = {
     {},
 };
 
-void rasterbuf_reregister() {
-  command_register(&rasterbuf_type.bindings.command, "RB special commands", commands, rasterbuf_reregister, 3,
-                   500);
-  renderer_register(nullptr, "Rasterbuf", &rasterbuf_type, rasterbuf_reregister, 3, 500);
-  command_register(&global_state.event, "RB events", events, rasterbuf_reregister, 3, 500);
-}
+const module_table tables[] = {
+    {"RB special commands", commands, &rasterbuf_type.bindings.command},
+    {"Rasterbuf", &rasterbuf_type},
+    {"RB events", events, &global_state.event},
+};
 
 }  // namespace
 
-int mod_renderer_rasterbuf_init(void*) {
-  if (!module_matches_host()) return 1;
-  rasterbuf_reregister();
-  return 0;
-}
+int mod_renderer_rasterbuf_init(void*) { return add_tables(tables); }
 
 int mod_renderer_rasterbuf_exit(void*) {
-  command_unregister(&global_state.event, "RB events");
-  renderer_unregister(nullptr, "Rasterbuf");
-  command_unregister(&rasterbuf_type.bindings.command, "RB special commands");
+  remove_tables(tables);
   records.remove_all();
   return 0;
 }

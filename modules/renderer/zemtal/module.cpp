@@ -1,9 +1,9 @@
 // The renderer "Zemtal": casts rays through marked volumes.
-#include "language/module.h"
 #include "commands/command_call.h"
 #include "modules/renderer/zemtal/kernel.h"
 #include "modules/renderer_common/frame.h"
 #include "modules/renderer_common/overlay.h"
+#include "modules/renderer_common/registration.h"
 #include "net/position_bus.h"
 #include "processing/distance.h"
 #include "view/volumes_in_view.h"
@@ -58,22 +58,11 @@ renderer_type zemtal_type = {
     .modenames = raycast_modes,
 };
 
-void zemtal_reregister() {
-  renderer_register(nullptr, "Zemtal", &zemtal_type, zemtal_reregister, 3, 500);
-  command_register(&zemtal_type.bindings.command, "zemtal renderer commands", zemtal_commands,
-                   zemtal_reregister, 3, 500);
-}
+const module_table tables[] = {
+    {"Zemtal", &zemtal_type},
+    {"zemtal renderer commands", zemtal_commands, &zemtal_type.bindings.command},
+};
 
 }  // namespace
 
-int mod_renderer_zemtal_init(void*) {
-  if (!module_matches_host()) return 1;
-  zemtal_reregister();
-  return 0;
-}
-
-int mod_renderer_zemtal_exit(void*) {
-  command_unregister(&zemtal_type.bindings.command, "zemtal renderer commands");
-  renderer_unregister(nullptr, "Zemtal");
-  return 0;
-}
+ZT_RENDERER_MODULE(zemtal, tables)
