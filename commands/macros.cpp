@@ -33,7 +33,7 @@ static void report_overflow(command_call& call) {
   if (!call.context()->script) call.fail("Commands are nested too deeply.");
 }
 
-int tcp_cmd_runmacro_int(cmdentry* row, cmd_context* context, char* args) {
+int tcp_cmd_runmacro(cmdentry* row, cmd_context* context, char* args) {
   // Only a "?" by itself asks for the synopsis.
   const bool marked = args && args[0] == '?' && args[1];
   command_call call(row, context, marked ? args + 1 : args, "(macro_path)");
@@ -58,10 +58,6 @@ int tcp_cmd_runmacro_int(cmdentry* row, cmd_context* context, char* args) {
   if (result == SCRIPT_NOT_FOUND && !optional)
     script_log(context, LOG_SEV_ERROR, "Macro " + *path + " not found.\n");
   return result;
-}
-
-int tcp_cmd_runmacro(cmdentry* row, cmd_context* context, char* args) {
-  return tcp_cmd_runmacro_int(row, context, args);
 }
 
 static varentry* take_result(cmd_context* context) {

@@ -18,8 +18,9 @@ struct var_scope;
 struct view;
 
 // `args` is the rest of the line after the command's name, null when nothing follows. Handlers may write into
-// it.
-using cmd_handler = int (*)(cmdentry* row, cmd_context* context, char* args);
+// it. Headers list them by the file that holds them: "command_function paint, erase;".
+using command_function = int(cmdentry* row, cmd_context* context, char* args);
+using cmd_handler = command_function*;
 
 enum cmdentry_flags : uint32_t { CMD_ENABLED = 0x1, CMD_LISTED = 0x2, CMD_DEPRECATED = 0x100 };
 

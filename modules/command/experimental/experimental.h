@@ -6,9 +6,7 @@
 
 ZT_MODULE(command, experimental);
 
-// The classes of the branches that FINDFORK3 left behind, by the class that they had.
-ZT_API uint8_t cuts[256];
-
-ZT_API int mod_command_experimental_filltofork2(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_experimental_filltofork3(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_experimental_lowcomp(cmdentry* row, cmd_context* context, char* args);
+// forks.cpp
+command_function mod_command_experimental_filltofork2, mod_command_experimental_filltofork3;
+// pieces.cpp
+command_function mod_command_experimental_lowcomp;

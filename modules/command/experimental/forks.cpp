@@ -12,8 +12,6 @@
 #include "processing/voxel_groups.h"
 #include "volume/placement.h"
 
-uint8_t cuts[256];
-
 // ---- In the wall of a hollow tube, whose voxels know the way inside ----
 
 namespace {
@@ -327,11 +325,12 @@ int mod_command_experimental_filltofork3(cmdentry* row, cmd_context* context, ch
 
   const voxels<uint8_t>& classes = blocks.front().classes;
   const class_change change(from, to);
-  sets_makemaptrans(from, cut, cuts);
+  uint8_t branches[256];
+  sets_makemaptrans(from, cut, branches);
   // A tube has one class, and no class sees what becomes of the others.
   voxel_mask left(classes, from), found(classes.width, classes.height, classes.depth);
   for (int own = 0; own < 256 && !operation_aborted(); ++own) {
-    const uint8_t taken = change[own], branch = cuts[own];
+    const uint8_t taken = change[own], branch = branches[own];
     if (!change.from().has(own) || own == taken || own == branch || taken == branch) continue;
     voxel_mask members(classes, class_selection::only(own));
     members.keep(left);

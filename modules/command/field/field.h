@@ -7,19 +7,12 @@
 
 ZT_MODULE(command, field);
 
-ZT_API int mod_command_field_add(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_del(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_show(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_move(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_copy(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_xcopy(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_load_ascii(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_save_ascii(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_load_rbd(cmdentry* row, cmd_context* context, char* args);
-
-ZT_API int mod_command_field_addlink(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_dellink(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_showlink(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_field_movelink(cmdentry* row, cmd_context* context, char* args);
-
-ZT_API int mod_command_field_hatop(cmdentry* row, cmd_context* context, char* args);
+// fields.cpp
+command_function mod_command_field_add, mod_command_field_del, mod_command_field_show, mod_command_field_move,
+    mod_command_field_copy, mod_command_field_xcopy, mod_command_field_load_ascii,
+    mod_command_field_save_ascii, mod_command_field_load_rbd;
+// links.cpp
+command_function mod_command_field_addlink, mod_command_field_dellink, mod_command_field_showlink,
+    mod_command_field_movelink;
+// hats.cpp
+command_function mod_command_field_hatop;

@@ -8,21 +8,13 @@
 
 ZT_MODULE(command, kvf);
 
-ZT_API int mod_command_kvf_noise(cmdentry* row, cmd_context* context, char* args);
-
-ZT_API int mod_command_kvf_kvf(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_nlc(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_nlc2(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_nld(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_nld_add(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_nld_posadd(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_nld_negadd(cmdentry* row, cmd_context* context, char* args);
-
-ZT_API int mod_command_kvf_kvfs(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_kvfpn(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_kvfpn2(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_kvfsac(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_filtsep_kvf_zfromb(cmdentry* row, cmd_context* context, char* args);
-
-ZT_API int mod_command_kvf_kvfs_field(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_kvf_gds_field(cmdentry* row, cmd_context* context, char* args);
+// noise.cpp
+command_function mod_command_kvf_noise;
+// cubes.cpp
+command_function mod_command_kvf_kvf, mod_command_kvf_nlc, mod_command_kvf_nlc2, mod_command_kvf_nld,
+    mod_command_kvf_nld_add, mod_command_kvf_nld_posadd, mod_command_kvf_nld_negadd;
+// lines.cpp
+command_function mod_command_kvf_kvfs, mod_command_kvf_kvfpn, mod_command_kvf_kvfpn2, mod_command_kvf_kvfsac,
+    mod_command_kvf_filtsep_kvf_zfromb;
+// fields.cpp
+command_function mod_command_kvf_kvfs_field, mod_command_kvf_gds_field;

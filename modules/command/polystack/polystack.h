@@ -6,18 +6,10 @@
 
 ZT_MODULE(command, polystack);
 
-int vol_add(cmdentry* row, cmd_context* context, char* args);
-int vol_del(cmdentry* row, cmd_context* context, char* args);
-int vol_set(cmdentry* row, cmd_context* context, char* args);
-int vol_cut(cmdentry* row, cmd_context* context, char* args);
-int vol_pad(cmdentry* row, cmd_context* context, char* args);
-int vol_resample(cmdentry* row, cmd_context* context, char* args);
-int vol_swap(cmdentry* row, cmd_context* context, char* args);
-int vol_unmosaic(cmdentry* row, cmd_context* context, char* args);
-int vol_join(cmdentry* row, cmd_context* context, char* args);
-int vol_group(cmdentry* row, cmd_context* context, char* args);
-
-int vol_collapse(cmdentry* row, cmd_context* context, char* args);
-int vol_subsample(cmdentry* row, cmd_context* context, char* args);
-int vol_dti(cmdentry* row, cmd_context* context, char* args);
-int vol_glm(cmdentry* row, cmd_context* context, char* args);
+// volumes.cpp
+command_function vol_add, vol_del, vol_set, vol_cut, vol_pad, vol_resample, vol_swap,
+    vol_unmosaic;
+// groups.cpp
+command_function vol_join, vol_group;
+// series.cpp
+command_function vol_collapse, vol_subsample, vol_dti, vol_glm;

@@ -6,15 +6,15 @@
 
 ZT_MODULE(command, surgery);
 
-ZT_API int mod_command_surgery_find_neighbours(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_surgery_find_dg_neighbours(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_surgery_find_dg_adjpatches(cmdentry* row, cmd_context* context, char* args);
-
-ZT_API int mod_command_surgery_find_cog(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_surgery_findg_cog(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_surgery_find_moments(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_surgery_find_closest(cmdentry* row, cmd_context* context, char* args);
-
-ZT_API int mod_command_surgery_curvelen(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_surgery_project_to_field(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcg_line(cmdentry* row, cmd_context* context, char* args);
+// listings.cpp
+command_function mod_command_surgery_find_neighbours, mod_command_surgery_find_dg_neighbours,
+    mod_command_surgery_find_dg_adjpatches;
+// regions.cpp
+command_function mod_command_surgery_find_cog, mod_command_surgery_findg_cog,
+    mod_command_surgery_find_moments, mod_command_surgery_find_closest;
+// lengths.cpp
+command_function mod_command_surgery_curvelen;
+// projection.cpp
+command_function mod_command_surgery_project_to_field;
+// tubes.cpp
+command_function mod_command_tagsort_markcg_line;

@@ -7,15 +7,9 @@
 
 ZT_MODULE(command, tagreach);
 
-ZT_API int mod_command_tagreach_markdg(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagreach_markdc(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagreach_markdc_vis(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagreach_markdc_copy(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagreach_markdd(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagreach_markd_all(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagreach_markdg_curve(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagreach_makedist(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagreach_classtodepth(cmdentry* row, cmd_context* context, char* args);
-
-// Named like its relatives, which mark classes.
-ZT_API int mod_command_tagsort_markdg_grad(cmdentry* row, cmd_context* context, char* args);
+// masks.cpp
+command_function mod_command_tagreach_markdg, mod_command_tagreach_markdc, mod_command_tagreach_markdc_vis,
+    mod_command_tagreach_markdd, mod_command_tagreach_markd_all, mod_command_tagreach_makedist;
+// values.cpp
+command_function mod_command_tagreach_markdc_copy, mod_command_tagreach_markdg_curve,
+    mod_command_tagreach_classtodepth, mod_command_tagsort_markdg_grad;

@@ -10,8 +10,6 @@
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/voxel_areas.h"
 
-uint8_t bigmap[256];
-
 namespace {
 
 struct area_counts {
@@ -54,9 +52,9 @@ int mark_by_size(voxel_call* call, const char* title, int axis) {
   const class_change into_big = call->map_classes(from, big_set, none);
   if (!call->answered() && sets_number(small_set) == 0) call->forbid(none);
   if (call->answered()) return 0;
-  sets_makemaptrans(big_set, small_set, bigmap);
-  uint8_t small_map[256];
-  for (int i = 0; i < 256; ++i) small_map[i] = bigmap[into_big[static_cast<uint8_t>(i)]];
+  uint8_t big_to_small[256], small_map[256];
+  sets_makemaptrans(big_set, small_set, big_to_small);
+  for (int i = 0; i < 256; ++i) small_map[i] = big_to_small[into_big[static_cast<uint8_t>(i)]];
 
   const voxels<uint8_t> classes = call->blocks().front().classes;
   const waitbar progress(title, classes.depth);

@@ -6,55 +6,50 @@
 
 ZT_MODULE(command, tagsort);
 
-ZT_API int mod_command_tagsort_markcc(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markc_map(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcd(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcg(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_greytoclass(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcg_nearby(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_cg_ramp(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_fill_nlc(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_fill_nlcp(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_fill_bound_norm(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcg_norm(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcg_grad(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcg_ridge(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcg_polyp(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcg_polyp_sv(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcg_surfclass(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_hedgehog(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_all(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_size(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_size2d(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_unbounded2d(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_fillconnected_int(cmdentry* row, cmd_context* context, char* args,
-                                                 int visible);
-ZT_API int mod_command_tagsort_markcc_connected(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_connected_vis(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_connected_cut(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_connected2d(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_kill_face(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_dilate(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_halfdilate(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_halfdilate1d(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_killside(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_most(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_border(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_flood(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_flood_dg(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_toposkel(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_hull(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_hull2d(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markcc_hull2d_ang(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_cube(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_cutcube(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_sphere(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_cutsphere(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_cutsphere_inview(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_plane(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_plane2(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_markc_renderer(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_histogram(cmdentry* row, cmd_context* context, char* args);
-ZT_API int mod_command_tagsort_getdiameter(cmdentry* row, cmd_context* context, char* args);
-
-ZT_API uint8_t bigmap[256];  // from the classes of large areas to those of small ones, by MARKCC_SIZE
+// remap.cpp
+command_function mod_command_tagsort_markcc, mod_command_tagsort_markc_map, mod_command_tagsort_markcd,
+    mod_command_tagsort_markcg, mod_command_tagsort_greytoclass, mod_command_tagsort_all;
+// profiles.cpp
+command_function mod_command_tagsort_markcg_nearby, mod_command_tagsort_cg_ramp,
+    mod_command_tagsort_markcg_grad, mod_command_tagsort_markcg_ridge;
+// surface_fills.cpp
+command_function mod_command_tagsort_fill_nlc, mod_command_tagsort_fill_nlcp;
+// normals.cpp
+command_function mod_command_tagsort_fill_bound_norm, mod_command_tagsort_markcg_norm;
+// polyps.cpp
+command_function mod_command_tagsort_markcg_polyp;
+// fine_polyps.cpp
+command_function mod_command_tagsort_markcg_polyp_sv;
+// surface_classes.cpp
+command_function mod_command_tagsort_markcg_surfclass;
+// quills.cpp
+command_function mod_command_tagsort_hedgehog;
+// components.cpp
+command_function mod_command_tagsort_markcc_size, mod_command_tagsort_markcc_size2d,
+    mod_command_tagsort_markcc_unbounded2d;
+// fills.cpp
+command_function mod_command_tagsort_markcc_connected, mod_command_tagsort_markcc_connected_vis,
+    mod_command_tagsort_markcc_connected_cut, mod_command_tagsort_markcc_connected2d,
+    mod_command_tagsort_markcc_kill_face;
+// dilation.cpp
+command_function mod_command_tagsort_markcc_dilate, mod_command_tagsort_markcc_halfdilate,
+    mod_command_tagsort_markcc_halfdilate1d;
+// cleaning.cpp
+command_function mod_command_tagsort_markcc_killside, mod_command_tagsort_markcc_most;
+// borders.cpp
+command_function mod_command_tagsort_markcc_border, mod_command_tagsort_markcc_flood,
+    mod_command_tagsort_markcc_flood_dg;
+// skeleton.cpp
+command_function mod_command_tagsort_markcc_toposkel;
+// hulls.cpp
+command_function mod_command_tagsort_markcc_hull, mod_command_tagsort_markcc_hull2d,
+    mod_command_tagsort_markcc_hull2d_ang;
+// shapes.cpp
+command_function mod_command_tagsort_cube, mod_command_tagsort_cutcube, mod_command_tagsort_sphere,
+    mod_command_tagsort_cutsphere;
+// planes.cpp
+command_function mod_command_tagsort_cutsphere_inview, mod_command_tagsort_plane, mod_command_tagsort_plane2;
+// picture.cpp
+command_function mod_command_tagsort_markc_renderer;
+// queries.cpp
+command_function mod_command_tagsort_histogram, mod_command_tagsort_getdiameter;
