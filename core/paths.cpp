@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "core/environment.h"
+#include "core/numbers.h"
 
 char prog_path[1024];
 char prog_name[256];
@@ -65,13 +66,6 @@ bool any_expanded_item(const char* list, Visit visit) {
     if (expand(&item, PATH_MAX) && visit(item)) return true;
   }
   return false;
-}
-
-int hex_digit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return -1;
 }
 
 std::string find_in_path(const std::string& program) {

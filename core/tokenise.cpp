@@ -9,6 +9,8 @@
 #include <cstring>
 #include <string_view>
 
+#include "core/numbers.h"
+
 namespace {
 
 constexpr int32_t max_int = 0x7fffffff;
@@ -19,12 +21,6 @@ bool is_digit(char c) { return static_cast<unsigned char>(c - '0') < 10; }
 bool is_octal(char c) { return static_cast<unsigned char>(c - '0') < 8; }
 bool starts_name(char c) { return static_cast<unsigned char>((c | 0x20) - 'a') < 26 || c == '_'; }
 bool continues_name(char c) { return starts_name(c) || is_digit(c); }
-
-int hex_digit(char c) {
-  if (is_digit(c)) return c - '0';
-  const int letter = (c | 0x20) - 'a';
-  return letter >= 0 && letter < 6 ? letter + 10 : -1;
-}
 
 // Puts the cursor on the next token; false when there is none.
 bool find_token(char** cursor) {

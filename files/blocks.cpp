@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <climits>
 #include <cstring>
 
 #include "core/big_memory.h"
@@ -18,14 +17,6 @@
 namespace {
 
 constexpr size_t blocks_a_push = 64;
-
-class progress {
- public:
-  progress(const char* title, size_t total) {
-    waitbarInit(title, static_cast<int>(std::min<size_t>(total, INT_MAX)));
-  }
-  ~progress() { waitbarExit(); }
-};
 
 // Where the stream stands in a plain file; -1 for anything else.
 off_t plain_position(FILE* stream, off_t* size) {
@@ -69,7 +60,7 @@ bool read_blocks(FILE* stream, size_t element_size, size_t elements, const char*
   off_t size = 0;
   const off_t start = plain_position(stream, &size);
 
-  const progress bar(title, blocks);
+  const waitbar progress(title, blocks);
   const scratch<char> buffers((start < 0 ? 1 : std::max(worker_count(), 1)) * block_bytes);
   std::atomic<bool> complete{true};
   const auto read_range = [&](int64_t from, int64_t to, int worker) {
@@ -112,7 +103,7 @@ bool write_blocks(FILE* stream, size_t element_size, size_t elements, const char
       return false;
     }
   }
-  const progress bar(title, (elements + block - 1) / block);
+  const waitbar progress(title, (elements + block - 1) / block);
   const scratch<char> buffer(block_bytes);
   for (size_t first = 0; first < elements; first += block) {
     const size_t count = std::min(block, elements - first);

@@ -7,6 +7,8 @@
 #include <cstring>
 #include <limits>
 
+#include "core/numbers.h"
+
 namespace expressions {
 
 namespace {
@@ -27,11 +29,6 @@ constexpr std::array<uint8_t, 256> classes = make_classes();
 
 uint8_t class_of(char c) { return classes[static_cast<uint8_t>(c)]; }
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
-int hex_digit(char c) {
-  if (is_digit(c)) return c - '0';
-  const char lower = static_cast<char>(c | 0x20);
-  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
 
 const char* const names[] = {"START_DOLLAR_BRACKET",
                              "START_NO_BRACKET",

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "core/global_state.h"
+#include "core/numbers.h"
 #include "language/reply.h"
 #include "net/http.h"
 #include "net/server.h"
@@ -39,13 +40,6 @@ std::string http_script_text(const char* text) {
     result += code;
   }
   return result;
-}
-
-static int hex_digit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return -1;
 }
 
 int http_unescape(char* text, int plus_is_blank) {

@@ -8,6 +8,7 @@
 
 #include "core/global_state.h"
 #include "core/identifiers.h"
+#include "core/parallel.h"
 #include "core/paths.h"
 #include "gui/save_delivery.h"
 #include "language/command.h"
@@ -155,7 +156,7 @@ static void publish_config(var_scope* scope) {
       {"output.window.border.y", c.window_border_y},
       {"output.window.offset.x", c.window_offset_x},
       {"output.window.offset.y", c.window_offset_y},
-      {"computation.threads", c.threads, {.minimum = 0, .maximum = 32}},
+      {"computation.threads", c.threads, {.minimum = 0, .maximum = max_workers}},
       {"computation.dynFastrenderRate", c.fastrender_rate},
       {"memory.imgCacheMB", c.image_cache_mb},
   };

@@ -23,6 +23,7 @@
 #include "core/environment.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
+#include "core/parallel.h"
 #include "core/paths.h"
 #include "core/taskpool.h"
 #include "core/timer.h"
@@ -63,7 +64,7 @@ bool read_number(const char* text, int* value) {
 bool set_threads(const char* text, const char* source) {
   int count;
   if (!read_number(text, &count)) return false;
-  global_config.threads = std::clamp(count, 0, 32);
+  global_config.threads = std::clamp(count, 0, max_workers);
   debug_printf(log_system, LOG_SEV_DEBUG, "zemtal: INFO: Running with %d threads (%s).\n",
                global_config.threads, source);
   return true;
@@ -71,7 +72,7 @@ bool set_threads(const char* text, const char* source) {
 
 void set_threads_for_machine() {
   const int processors = system_get_num_processors();
-  global_config.threads = processors == 1 ? 0 : std::clamp(processors, 0, 32);
+  global_config.threads = processors == 1 ? 0 : std::clamp(processors, 0, max_workers);
   if (const char* wanted = environment("MIREL_NUMTHREADS")) set_threads(wanted, "$MIREL_NUMTHREADS");
 }
 
