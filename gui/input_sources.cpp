@@ -5,7 +5,6 @@
 #include <iterator>
 
 #include "core/paths.h"
-#include "core/timer.h"
 #include "gui/input_events.h"
 #include "gui/widgets/widget.h"
 #include "language/input_vars.h"
@@ -102,13 +101,6 @@ int inputsource_open_gii(const char* name, const char* help, const char* specifi
   gii_source* const device = input_stem() ? giiOpen(input_stem(), specification) : nullptr;
   if (!device) return 1;
   sources.push_front({name, help, device});
-  constexpr double look_again = 0.02;  // seconds
-  static int timer = -1;
-  const auto look = [](timer_entry*, double) {
-    giiReadDevices(input_stem());
-    return 0;
-  };
-  if (timer < 0 && *specification == '/') timer = MRTimerAdd(look_again, TIMER_FROM_NOW, look, nullptr);
   return 0;
 }
 

@@ -177,7 +177,8 @@ TEST_CASE("devices of the kernel") {
 
   const input_event events[] = {{{}, EV_ABS, 2, -7}, {{}, EV_SYN, 0, 0}, {{}, EV_KEY, BTN_TRIGGER, 1}};
   CHECK(write(other_end, events, sizeof events) == sizeof events);
-  giiReadDevices(stem);
+  const timeval minute = {60, 0};
+  REQUIRE(giiEventPoll(stem, gii_mask(evKeyPress), &minute) != 0);
   gii_event received;
   REQUIRE(giiEventRead(stem, &received, ~0u) == sizeof(gii_valuator_event));
   CHECK(received.any.origin == giiGetOrigin(device));
@@ -190,8 +191,6 @@ TEST_CASE("devices of the kernel") {
   CHECK(giiEventRead(stem, &received, ~0u) == 0);
 
   close(other_end);  // as when somebody pulls the plug
-  giiReadDevices(stem);
-  CHECK(giiEventRead(stem, &received, ~0u) == 0);
   giiClose(device);
 }
 

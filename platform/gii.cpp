@@ -1,7 +1,5 @@
 #include "platform/gii.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -51,13 +49,6 @@ uint32_t waiting_types(const gg_stem& stem, uint32_t mask) {
   return types & mask;
 }
 
-// The lock is held.
-void remove_source(gii_source* source) {
-  std::erase(source->stem->sources, source);
-  if (source->device >= 0) close(source->device);
-  delete source;
-}
-
 }  // namespace
 
 gii_event gii_new_event(gii_event_type type, uint32_t origin) {
@@ -76,16 +67,13 @@ gg_stem* ggNewStem() { return new gg_stem; }
 
 void ggDelStem(gg_stem* stem) {
   if (!stem) return;
-  {
-    const std::lock_guard guard(lock);
-    while (!stem->sources.empty()) remove_source(stem->sources.back());
-  }
+  while (!stem->sources.empty()) giiClose(stem->sources.back());
   delete stem;
 }
 
 gii_source* gii_add_source(gg_stem* stem, const gii_device_info& info) {
   const std::lock_guard guard(lock);
-  auto* const source = new gii_source{++last_origin, stem, info, {}, -1};
+  auto* const source = new gii_source{++last_origin, stem, info, {}, {}};
   stem->sources.push_back(source);
   return source;
 }
@@ -104,8 +92,11 @@ gii_source* giiOpen(gg_stem* stem, const char* specification) {
 }
 
 void giiClose(gii_source* source) {
-  const std::lock_guard guard(lock);
-  remove_source(source);
+  {
+    const std::lock_guard guard(lock);
+    std::erase(source->stem->sources, source);
+  }
+  delete source;  // whose reader may wait for the lock
 }
 
 uint32_t giiGetOrigin(const gii_source* source) { return source->origin; }

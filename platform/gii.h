@@ -147,8 +147,6 @@ ZT_API void ggDelStem(gg_stem* stem);  // ends its sources, too
 // A device of the kernel by its path, such as "/dev/input/event7", or "test:N": one with N valuators, for
 // giiSend. Null for what is unknown.
 ZT_API gii_source* giiOpen(gg_stem* stem, const char* specification);
-// Sends what the kernel's devices have to tell; never waits.
-ZT_API void giiReadDevices(gg_stem* stem);
 ZT_API void giiClose(gii_source* source);
 ZT_API uint32_t giiGetOrigin(const gii_source* source);
 ZT_API const gii_device_info* giiQueryDeviceInfo(const gii_source* source);

@@ -2,6 +2,7 @@
 // and buttons are called and do is up to whoever binds macros to them.
 #include <fcntl.h>
 #include <linux/input.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -10,6 +11,7 @@
 #include <cstdio>
 #include <cstring>
 #include <iterator>
+#include <thread>
 
 #include "platform/stem.h"
 
@@ -62,6 +64,20 @@ void send(gii_source* source, const input_event& what) {
   giiSend(source, &event);
 }
 
+// Until the source is closed, or somebody pulls the plug.
+void read_events(const std::stop_token& closed, gii_source* source, int device) {
+  constexpr int look_up_ms = 200;
+  pollfd news = {device, POLLIN, 0};
+  ssize_t size = 1;
+  while (size > 0 && !closed.stop_requested()) {
+    if (poll(&news, 1, look_up_ms) <= 0) continue;
+    input_event events[64];
+    size = read(device, events, sizeof events);
+    for (ssize_t i = 0; i < size / static_cast<ssize_t>(sizeof *events); ++i) send(source, events[i]);
+  }
+  close(device);
+}
+
 }  // namespace
 
 gii_source* gii_open_kernel_device(gg_stem* stem, const char* path) {
@@ -81,20 +97,9 @@ gii_source* gii_open_kernel_device(gg_stem* stem, const char* path) {
   info.valuators = absolute.count + relative.count;
   info.buttons = keys.count;
   gii_source* const source = gii_add_source(stem, info);
-  source->device = device;
   for (uint32_t number = 0; number < std::max(absolute.end, relative.end); ++number) {
     source->valuators.push_back(describe_axis(device, number));
   }
+  source->reader = std::jthread(read_events, source, device);
   return source;
-}
-
-void giiReadDevices(gg_stem* stem) {
-  for (gii_source* const source : stem->sources) {
-    input_event events[64];
-    ssize_t size = sizeof events;
-    while (source->device >= 0 && size == sizeof events) {
-      size = read(source->device, events, sizeof events);
-      for (ssize_t i = 0; i < size / static_cast<ssize_t>(sizeof *events); ++i) send(source, events[i]);
-    }
-  }
 }

@@ -3,6 +3,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <thread>
 #include <vector>
 
 #include "platform/gii.h"
@@ -12,7 +13,7 @@ struct gii_source {
   gg_stem* stem;
   gii_device_info info;
   std::vector<gii_valuator_info> valuators;
-  int device = -1;  // of the kernel, which giiReadDevices reads
+  std::jthread reader;  // of a device of the kernel
 };
 
 struct gg_stem {
