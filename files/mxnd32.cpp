@@ -21,8 +21,10 @@ static bool read_member_header(FILE* stream, int number, std::string* name, int*
   char line[10240];
   snprintf(line, sizeof line, "Volume%02d", number);
   *name = line;
+  bool begun = false;
   while (fgets_killcrnl(line, sizeof line, stream)) {
     if (!*line) return true;
+    begun = true;
     if (*line == '#') continue;
     char key[129], value[129];
     char* cursor = line;
@@ -38,6 +40,7 @@ static bool read_member_header(FILE* stream, int number, std::string* name, int*
       debug_printf(log_system, LOG_SEV_ERROR, "Unknown mXnD32 header ignored:%s.\n", line);
     }
   }
+  if (begun) *result = FILE_BAD_FORMAT;  // cut short
   return false;
 }
 

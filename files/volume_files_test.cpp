@@ -202,6 +202,7 @@ TEST_CASE("files that cannot be loaded leave nothing behind") {
       {"nD32\n2\n1 1\n\n" + eight, FILE_BAD_FORMAT},
       {"mXnD32\nVolume/Name:\tone\n\n3D32\n2 2 2\n\n" + eight + "\n\n3D32\n2 2 2\n\n" + eight.substr(1),
        FILE_BAD_FORMAT},
+      {"mXnD32\n\n3D32\n2 2 2\n\n" + eight + "Volume/Name:\ttw", FILE_BAD_FORMAT},
       {"mXnD32\n", FILE_BAD_FORMAT},
   };
   for (const bool packed : {false, true}) {
