@@ -162,6 +162,7 @@ def test_damaged(folder):
                              ("mirel_itk_to_3d32", b"ObjectType = Image\nDimSize = 2 2\nElementType = MET_SHORT\n"
                               b"ElementDataFile = /dev/zero\n"),
                              ("mirel_lsm_to_3d32", tiff([range(6)])[:30]),
+                             ("mirel_lsm_to_3d32", tiff([range(6), range(6)])[:-20]),
                              ("mirel_dicom_to_P5", bytes(128) + b"DICM" + b"\2\0\0\0UL\4\0\xff\xff\xff\xff"),
                              ("mirel_FST_extract", b"MIREL_FST\nFIELD\nNorm\nU16 2\n2\n9 9\n162\n12")):
         (folder / "damaged").write_bytes(content)

@@ -26,10 +26,26 @@ T field(TIFF* file, uint32_t tag, T missing) {
 
 void ignore_message(const char*, const char*, va_list) {}
 
+// The library tells the last page from one that it cannot read only by a message.
+bool complained = false;
+TIFFErrorHandler report = nullptr;
+void note_message(const char* where, const char* format, va_list values) {
+  complained = true;
+  if (report) report(where, format, values);
+}
+
+bool next_page(TIFF* file) {
+  complained = false;
+  if (TIFFReadDirectory(file)) return true;
+  if (complained) throw std::runtime_error("the file is cut short");
+  return false;
+}
+
 }  // namespace
 
 tiff_stack::tiff_stack(int descriptor) : file_(nullptr, TIFFClose) {
   TIFFSetWarningHandler(ignore_message);
+  report = TIFFSetErrorHandler(note_message);
   file_.reset(TIFFFdOpen(descriptor, "standard input", "r"));
   if (!file_) throw std::runtime_error("this is no TIFF file");
   find_microscope_block();
@@ -43,7 +59,7 @@ tiff_stack::tiff_stack(int descriptor) : file_(nullptr, TIFFClose) {
     examine_page();
     if (form() != first) throw std::runtime_error("the pages differ in size or type");
     pages_.push_back(TIFFCurrentDirectory(file_.get()));
-  } while (TIFFReadDirectory(file_.get()));
+  } while (next_page(file_.get()));
   if (pages_.empty()) throw std::runtime_error("the file has no pages");
   find_order();
 }
