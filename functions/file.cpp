@@ -178,8 +178,19 @@ bool read_member(const varentry* object, descriptor& value) {
   return member && var_toint(member, &value.number) == 0;
 }
 
+// Elsewhere a text that is no number counts as 0: a path would stand for the standard input.
+bool read_number(const varentry* entry, descriptor& value) {
+  if (entry->type == VAR_STRING &&
+      (!entry->value || !isdigit(static_cast<unsigned char>(*entry->as_string())))) {
+    return false;
+  }
+  return var_toint(entry, &value.number) == 0;
+}
+
 bool read_argument(func_call& call, const char* label, descriptor& value) {
-  return read_member(call.self, value) || read_argument(call, label, value.number);
+  if (read_member(call.self, value)) return true;
+  const varentry* const entry = call.next();
+  return (entry && read_number(entry, value)) || call.fail(label);
 }
 
 }  // namespace
@@ -254,7 +265,7 @@ static int64_t seek(descriptor in, int64_t offset, std::optional<std::string_vie
 
 static int64_t copy_to(func_call& call, descriptor from, varentry* target) {
   descriptor to;
-  if (!read_member(target, to) && var_toint(target, &to.number) != 0) {
+  if (!read_member(target, to) && !read_number(target, to)) {
     call.fail("targetfd argument must be a valid fd or integer.");
     return -1;
   }

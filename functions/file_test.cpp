@@ -77,7 +77,7 @@ TEST_CASE("opening files") {
       {"$file.open($dir+new,rx)", "error: Unknown file flag."},
       {"$file.open($dir+new,ct)", "error: Opening neither read nor write?"},
       {"$file.open(1,r)", "error: ERROR: $func.file.open: Filename argument must be a string."},
-      {"$file.close(text+$f)", ""},
+      {"$file.close(text+$f)", "error: Filedescriptor argument must be an integer."},
   });
   const auto mode = std::filesystem::status(script.folder + "/new").permissions();
   CHECK(static_cast<int>(mode) == 0644);
@@ -97,12 +97,13 @@ TEST_CASE("writing, reading and copying") {
       {"$f.copyto($g)", "4"},
       {"$f.copyto()", "error: targetfd argument must be given."},
       {"$f.copyto($dir.x)", "error: targetfd argument must be a valid fd or integer."},
+      {"$f.copyto($dir+copy)", "error: targetfd argument must be a valid fd or integer."},
       {"$g.copyto($f)", "-1"},  // not open for reading
       {"$f.seek()", "error: Length argument must be an integer."},
       {"$f.debugdump()", "0"},
       {"$f.close()", ""},
       {"$f.puts(x)", "-1"},
-      {"$file.puts(text)", "0"},
+      {"$file.puts(text)", "error: Filedescriptor argument must be an integer."},
       {"$file.gets()", "error: Filedescriptor argument must be an integer."},
   });
   CHECK(script.content("copy") == "a12b");
