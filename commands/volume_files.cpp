@@ -55,7 +55,8 @@ int tcp_cmd_load(cmdentry* row, cmd_context* context, char* args) {
   const int result = voxel_load_autodetect(curvoxelfield, curview, path.c_str(), 0, mode);
   if (result < 0) return answer_load(call, result);
   rc_set_int(context, 0);
-  return call.ok("File loaded.");
+  return call.ok(result == LOADED_PART ? "File loaded. Parts are missing; the log tells which."
+                                       : "File loaded.");
 }
 
 int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {
@@ -102,10 +103,12 @@ int tcp_cmd_load_slices(cmdentry* row, cmd_context* context, char* args) {
   rc_set_int(context, -1500);
   command_call call(row, context, args, "([opts])", command_call::optional);
   if (call.answered()) return 0;
-  const int result = voxel_load_slices(curvoxelfield, 0);
+  int unread = 0;
+  const int result = voxel_load_slices(curvoxelfield, 0, &unread);
   if (result == 0) view_getfromvars(curview);
   rc_set_int(context, result == 0 ? 0 : -1102);
-  return result == 0 ? call.ok("Slices loaded.") : call.fail("Error loading slices.");
+  if (result != 0) return call.fail("Error loading slices.");
+  return call.ok(unread ? "Slices loaded. Some could not be read; the log tells which." : "Slices loaded.");
 }
 
 int tcp_cmd_save(cmdentry* row, cmd_context* context, char* args) {

@@ -53,7 +53,7 @@ int list_slices(const volume_source& source, const char* path, int mode);
 int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int list_mode, int mode) {
   const load_request request = {volume, where, path, mode};
   if (const std::vector<std::string> files = files_of_name(path); !files.empty())
-    return load_several(files, request) == 0 ? int{LOADED_VOLUMES} : int{FILE_NOT_OPENED_TO_LOAD};
+    return load_several(files, request);
   volume_source source(path, volume_converters());
   if (source.is_or_was({MAGIC_TSA, MAGIC_MSA}))
     return load_scene_file(path, source.type()) == 0 ? int{LOADED_OBJECT} : int{FILE_BAD_FORMAT};
@@ -105,10 +105,11 @@ std::vector<std::string> files_of_name(const char* name) {
 int load_several(const std::vector<std::string>& files, const load_request& request) {
   const std::vector<voxelfield*> older = volumes_to_replace(request.mode);
   const voxelfield* const newest = voxelfieldroot;
-  voxel_load_files(request.where, files);
+  bool gaps = false;
+  const bool whole = voxel_load_files(request.where, files, &gaps) == 0 && !gaps;
   if (voxelfieldroot == newest) return FILE_NOT_OPENED_TO_LOAD;
   volumes_destroy(older);
-  return 0;
+  return whole ? LOADED_VOLUMES : LOADED_PART;
 }
 
 // --- One file that holds volumes.
@@ -261,7 +262,7 @@ void tell_of_gaps(const slice_stack& stack, const char* series) {
 }
 
 // The volume with all its voxels; null when memory is short or no slice could be read.
-voxelfield* make_volume(const slice_stack& stack, const std::vector<voxelfield*>& slices) {
+voxelfield* make_volume(const slice_stack& stack, const std::vector<voxelfield*>& slices, int* unread) {
   std::vector<voxelfield*> members;
   for (const auto& [slice, z, time] : stack.members) {
     slices[slice]->grouppos = {{0, 0, z, time, 0, 0, 0, 0}};
@@ -271,7 +272,7 @@ voxelfield* make_volume(const slice_stack& stack, const std::vector<voxelfield*>
   tell_of_gaps(stack, name.c_str());
   voxelfield* const volume = volumes_stack(name.c_str(), members);
   if (!volume) volumes_destroy(members);
-  if (!volume || voxel_load_slices(volume, 0) == 0) return volume;
+  if (!volume || voxel_load_slices(volume, 0, unread) == 0) return volume;
   voxelfield_destroy(volume);
   return nullptr;
 }
@@ -313,8 +314,8 @@ class file_loader {
     }
   }
 
-  // How many of the files that were named could not be loaded.
-  int finish() {
+  // How many of the files that were named could not be loaded, and of the slices of those that were.
+  int finish(bool* gaps) {
     const std::set<std::string> chosen(slices_.begin(), slices_.end());
     if (slices_.size() == 1) slices_ = numbered_series(slices_[0]);
     sort_by_number(slices_);
@@ -322,6 +323,7 @@ class file_loader {
     set_copies_apart(&slices, &left_over_);
     volumes_destroy(left_over_);
     make_volumes(slices);
+    if (gaps) *gaps = gaps_;
     return failed_;
   }
 
@@ -347,7 +349,12 @@ class file_loader {
       const bool picture = *text_of(*files[i].volume, "Image/PNMSize");
       const bool several = atoi(text_of(*files[i].volume, "Dicom/(0028,0008)*")) > 1;
       (picture && !several ? single : left_over_).push_back(files[i].volume);
-      if (!picture || (several && chosen.contains(path) && !load_volume(where_, path))) fail(path);
+      const bool loaded = picture && (!several || !chosen.contains(path) || load_volume(where_, path));
+      if (loaded) continue;
+      if (getmagic(path.c_str()) == MAGIC_DICOM)
+        fail(path);
+      else
+        report(path);  // a damaged picture
     }
     free(files);
     for (size_t i = std::max(count, 0); i < slices_.size(); ++i) fail(slices_[i]);
@@ -360,7 +367,10 @@ class file_loader {
     voxelfield* largest = nullptr;
     for (const slice_stack& stack : arrange_slices(places)) {
       const std::string first = text_of(*slices[stack.members[0].slice], "Data/Path");
-      voxelfield* const volume = make_volume(stack, slices);
+      int unread = 0;
+      voxelfield* const volume = make_volume(stack, slices, &unread);
+      failed_ += unread;
+      gaps_ |= stack.missing > 0;
       if (!volume)
         report(first);
       else if (!largest || volume->mult[7] > largest->mult[7])
@@ -377,12 +387,13 @@ class file_loader {
   std::vector<voxelfield*> left_over_;
   std::shared_ptr<converter_crew> dicom_ = dicom_crew();
   int failed_ = 0;
+  bool gaps_ = false;
 };
 
 }  // namespace
 
-int voxel_load_files(view* where, const std::vector<std::string>& names) {
+int voxel_load_files(view* where, const std::vector<std::string>& names, bool* gaps) {
   file_loader loader(where);
   for (const std::string& name : names) loader.add(name);
-  return loader.finish();
+  return loader.finish(gaps);
 }

@@ -173,6 +173,12 @@ class slice_loader {
     return stored_;
   }
 
+  // How many of the slices that have a file were not.
+  int unread() const {
+    const auto has_file = [](const slice_entry& entry) { return !entry.path.starts_with("!!!"); };
+    return static_cast<int>(std::ranges::count_if(entries_, has_file)) - stored_;
+  }
+
  private:
   void read_file(const std::string& path, std::span<const slice_entry> wanted, int worker) {
     const auto store = [&](const slice_picture& picture) {
@@ -209,15 +215,17 @@ class slice_loader {
 
 }  // namespace
 
-int voxel_load_slices(voxelfield* volume, int merge) {
+int voxel_load_slices(voxelfield* volume, int merge, int* unread) {
   const char* path = nullptr;
   if (!volume || volume_metadata_get_var_byname_old(volume->metadata, "Data/Path", &path) != 0) return -1;
   const ef_vector old_size = volume->size;
   if (is_part_of_pictures(*volume) || make_room(volume) != 0) return -1;
-  if (slice_loader(volume, merge).run() == 0 || operation_aborted()) {
+  slice_loader loader(volume, merge);
+  if (loader.run() == 0 || operation_aborted()) {
     if (volume->size != old_size) voxel_reallocate_field(volume, &old_size);  // a placeholder stays one
     return -1;
   }
+  if (unread) *unread = loader.unread();
   volume->flags &= ~VOL_NOTLOADED;
   slices_changed(volume);
   return 0;

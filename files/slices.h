@@ -64,12 +64,13 @@ ZT_API int voxel_load_numbered(const char* first, int mode);
 ZT_API int voxel_load_P5list(const char* names, int count, int mode);
 ZT_API int voxel_load_pfl(const char* path, int mode);  // 1 when the file is no picture file list
 
-// Reads the volume's slices from the files that its metadata names. 0, or -1.
-ZT_API int voxel_load_slices(voxelfield* volume, int merge);
+// Reads the volume's slices from the files that its metadata names. 0, or -1 when there was none to read.
+// `unread` tells how many of the slices that have a file stayed as they were.
+ZT_API int voxel_load_slices(voxelfield* volume, int merge, int* unread = nullptr);
 
 // --- Files as a user names them.
 
 // Loads every file, and all below a folder. Slices that belong together become volumes with all their voxels,
 // sorted by where they lie; a single slice file stands for all of its numbered series. How many could not be
-// loaded, which is logged.
-int voxel_load_files(view* where, const std::vector<std::string>& names);
+// loaded, which is logged. `gaps` tells whether volumes lack slices.
+int voxel_load_files(view* where, const std::vector<std::string>& names, bool* gaps = nullptr);

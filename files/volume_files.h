@@ -30,7 +30,13 @@ enum load_mode : int {
 };
 // What a load replaces when it has succeeded, by its load_mode: the current volume, all, or none.
 std::vector<voxelfield*> volumes_to_replace(int mode);
-enum load_result : int { LOADED_VOLUME = 0, LOADED_OBJECT = 2, LOADED_VOLUMES = 4, LOADED_LIST = 16 };
+enum load_result : int {
+  LOADED_VOLUME = 0,
+  LOADED_OBJECT = 2,
+  LOADED_VOLUMES = 4,
+  LOADED_PART = 8,  // of several files, or volumes that lack slices
+  LOADED_LIST = 16,
+};
 
 // One of load_result, or negative.
 ZT_API int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int list_mode, int mode);

@@ -77,6 +77,22 @@ def test_pictures(folder):
                 check(voxel(line, "norm", 1, 1, 9) == scale * 104, f"{ending}: {voxel(line, 'norm', 1, 1, 9)}")
 
 
+def test_damaged_slices(folder):
+    """What can be read is there, and the answers say that it is not all."""
+    partly = "303 O.K. File loaded. Parts are missing; the log tells which."
+    with Server(program) as server:
+        line = server.line()
+        for kept in (20, 5, 0, None):  # bytes; None is all
+            for number in range(1, 5):
+                (folder / f"d{number}.pgm").write_bytes(b"P5\n2 2\n65535\n" + bytes([number] * 8))
+            if kept is not None:
+                with open(folder / "d3.pgm", "r+b") as file:
+                    file.truncate(kept)
+            expect(line, (f"LOAD -R {folder}/d*.pgm", "303 O.K. File loaded." if kept is None else partly),
+                   (f"! generic/load/series {folder}/d1.pgm",
+                    f"303 O.K. Macro generic/load/series done rc={int(kept is not None)}."))
+
+
 def test_placeholders(folder):
     """LOAD makes a volume of one voxel for every file of a list; LOAD_SLICES fetches the picture."""
     for number in (1, 2, 4):
