@@ -323,8 +323,8 @@ resource* find_or_make(const binding_target& target, int priority) {
   if (resource* node = resource_find_by_name(target.list, target.table.c_str())) return node;
   debug_printf(LOG_SYS_COMMAND, LOG_SEV_DEBUG, "Creating %s resource.\n", target.table.c_str());
   void* table = target.type->make_table();
-  if (resource_register(target.list, target.table.c_str(), table, owner,
-                        RESOURCE_ACTIVE | RESOURCE_VISIBLE | RESOURCE_ALLOCATED, priority) == 0)
+  if (table && resource_register(target.list, target.table.c_str(), table, owner,
+                                 RESOURCE_ACTIVE | RESOURCE_VISIBLE | RESOURCE_ALLOCATED, priority) == 0)
     return resource_find_by_name(target.list, target.table.c_str());
   free(table);
   return nullptr;

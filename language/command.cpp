@@ -136,6 +136,8 @@ void run_row(cmdentry* row, cmd_context* context, char* args) {
   }
   try {
     row->handler(row, context, args);
+  } catch (const std::bad_alloc&) {
+    tcp_sayerror(context, REPLY_ERROR, "Not enough memory.");
   } catch (const std::exception& error) {
     tcp_sayerror(context, REPLY_ERROR, error.what());
   } catch (...) {

@@ -173,7 +173,7 @@ TEST_CASE("what a handler throws becomes its reply") {
       {running("FULL", [](cmdentry*, cmd_context*, char*) -> int { throw std::bad_alloc(); }),
        running("ODD", [](cmdentry*, cmd_context*, char*) -> int { throw 7; })});
   user.run("FULL");
-  CHECK(user.output.take() == "504 Error: std::bad_alloc\n");
+  CHECK(user.output.take() == "504 Error: Not enough memory.\n");
   user.run("ODD");
   CHECK(user.output.take() == "504 Error: Unknown failure.\n");
 }

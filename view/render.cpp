@@ -264,9 +264,10 @@ int view_render_wanted() {
   for (const view* where = viewroot; where; where = where->next) {
     if (where->changed & (draws ? shown | drawn : shown)) return 1;
     if (!draws || !draws_by_itself(*where)) continue;
-    for (const renderer* const instance : all_instances(where)) {
-      const bool waits = instance->changed & RENDERER_CHANGED || shows_changed_volume(*instance);
-      if (waits && !(instance->flags & RENDERER_DISABLE)) return 1;
+    for (const renderer_node* node = where->renderers; node; node = node->next) {
+      const renderer& instance = *node->instance;
+      const bool waits = instance.changed & RENDERER_CHANGED || shows_changed_volume(instance);
+      if (waits && !(instance.flags & RENDERER_DISABLE)) return 1;
     }
   }
   return 0;

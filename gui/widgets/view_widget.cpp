@@ -164,9 +164,9 @@ void view_widget::take_picture() {
   const bool all =
       !known || where->changed & VIEW_RESIZED || width_ != where->width || height_ != where->height;
   if (width_ != where->width || height_ != where->height) {
+    pixels_.assign(size_t(where->width) * where->height, 0);  // throws without memory
     width_ = where->width;
     height_ = where->height;
-    pixels_.assign(size_t(width_) * height_, 0);
     changed();
   }
 

@@ -388,7 +388,11 @@ int plane_new(cmdentry* row, cmd_context* context, char* args) {
   for (vector3& point : points) point = read_vector(call, "point");
   if (call.answered()) return 0;
   lamina* plane = lamina_get_byname(name.c_str());
-  if (!plane) plane = lamina_add(lamina_create(name.c_str()));
+  if (!plane) {
+    plane = lamina_create(name.c_str());
+    if (!plane) return call.fail("Not enough memory.");
+    lamina_add(plane);
+  }
   lamina_define_3points(plane, &points[0], &points[1], &points[2]);
   view_mark_all_for_rerender();
   return added(call, name.c_str());
