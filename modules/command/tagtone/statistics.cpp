@@ -1,7 +1,10 @@
 // Measures grey values by how often each occurs.
 #include <algorithm>
+#include <array>
 #include <cinttypes>
 #include <cmath>
+#include <optional>
+#include <utility>
 
 #include "commands/object_references.h"
 #include "core/tokenise.h"
@@ -33,6 +36,45 @@ struct distribution {
     return sum;
   }
 };
+
+// What the counts depend on.
+struct counted_voxels {
+  uint32_t grey, classes;  // stamps of the fields
+  ef_vector size, from, to;
+  std::array<bool, 256> members;
+
+  explicit counted_voxels(const voxel_range& range)
+      : grey(stamp(range.volume, "Norm", EF_U16)),
+        classes(sets_number(counted) < 256 ? stamp(range.volume, "Class", EF_U8) : 0),
+        size(range.volume->size),
+        from(range.from),
+        to(range.to) {
+    for (int c = 0; c < 256; ++c) members[c] = (sets[c] & counted) != 0;
+  }
+  bool operator==(const counted_voxels&) const = default;
+
+ private:
+  static uint32_t stamp(voxelfield* volume, const char* name, int type) {
+    const extrafield* const field = volume_getfield_checksize_volume(name, volume, type);
+    return field ? field->version : 0;
+  }
+};
+
+// Scripts ask for one number after the other, so the latest counts are kept.
+distribution count_greys(voxel_call* call) {
+  static std::optional<std::pair<counted_voxels, distribution>> latest;
+  const counted_voxels wanted(*call->range());
+  if (latest && latest->first == wanted) return latest->second;
+  distribution greys;
+  {
+    const std::vector<voxel_block> blocks = call->blocks();
+    const waitbar progress("GetStat", static_cast<int64_t>(blocks.size()) * call->volume()->size[2]);
+    for (const voxel_block& block : blocks) greys.add(block);
+  }
+  greys.find_ends();
+  if (!operation_aborted()) latest.emplace(wanted, greys);
+  return greys;
+}
 
 // What GETSTATS leaves out at the two ends: grey values, then parts of the voxels.
 struct tails {
@@ -136,14 +178,8 @@ int mod_command_tagtone_getstats(cmdentry* row, cmd_context* context, char* args
   read_classes(&call, args);
   if (call.answered()) return 0;
 
-  distribution greys;
-  {
-    const std::vector<voxel_block> blocks = call.blocks();
-    const waitbar progress("GetStat", static_cast<int64_t>(blocks.size()) * call.volume()->size[2]);
-    for (const voxel_block& block : blocks) greys.add(block);
-  }
+  distribution greys = count_greys(&call);
   if (operation_aborted()) return call.stopped();
-  greys.find_ends();
   ends.cut(&greys);
   const statistics found(greys);
   const int count = limited(found.count);
