@@ -19,10 +19,14 @@ namespace {
 constexpr int log_system = LOG_SYS_LOADSAVE;
 constexpr int longest_chain = 16;  // a converter may yield its own type for ever
 
+// Volumes pass through: with the usual 64 KB, writer and reader would wait for each other most of the time.
+void widen_pipe(int pipe) { fcntl(pipe, F_SETPIPE_SZ, 1 << 20); }
+
 bool start_filter(int input, const std::vector<std::string>& arguments, bool piped, child_process* child) {
   const bool started =
       spawn_process(find_program(arguments), {.pipe_out = piped, .in = input, .independent = !piped}, child);
   if (input > STDIN_FILENO) close(input);
+  if (started && piped) widen_pipe(child->out);
   return started;
 }
 
@@ -99,6 +103,7 @@ int pipeto(int input, const std::vector<std::string>& arguments) {
 int pipeprefix(const void* bytes, size_t count, int input) {
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) == 0) {
+    widen_pipe(ends[0]);
     try {
       std::thread(relay, std::string(static_cast<const char*>(bytes), count), input, ends[1]).detach();
       return ends[0];
