@@ -9,11 +9,13 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <future>
 #include <map>
 #include <mutex>
 #include <set>
 #include <string>
 #include <string_view>
+#include <system_error>
 
 #include "core/descriptor.h"
 #include "core/log.h"
@@ -95,6 +97,29 @@ FILE* open_stream(int descriptor, const char* path, bool save, int* piped, open_
   return stream;
 }
 
+// What a large file took is given back after the reply that it was replaced, since that lasts half as long as
+// the writing. Who saves next waits for it: he may need the room.
+std::mutex leaving_lock;
+std::future<int> leaving;
+
+void wait_for_room() {
+  const std::lock_guard guard(leaving_lock);
+  leaving = {};
+}
+
+bool replace_file(const std::string& part, const std::string& target) {
+  const int old = open(target.c_str(), O_PATH | O_CLOEXEC);
+  const bool good = rename(part.c_str(), target.c_str()) == 0;
+  if (old < 0) return good;
+  const std::lock_guard guard(leaving_lock);
+  try {
+    leaving = std::async(std::launch::async, close, old);
+  } catch (const std::system_error&) {
+    close(old);
+  }
+  return good;
+}
+
 // Opens the file that is to replace `path`, or `path` itself when that is a device or a pipe.
 int create_part(const char* path, open_file* file) {
   file->target = path;
@@ -102,6 +127,7 @@ int create_part(const char* path, open_file* file) {
   const bool exists = stat(path, &old) == 0;
   if (exists && !S_ISREG(old.st_mode)) return open_path(path, O_WRONLY);
   if (exists && access(path, W_OK) != 0) return -1;
+  wait_for_room();
   // A link stays a link: the file that it leads to is replaced.
   char* const real = exists ? realpath(path, nullptr) : nullptr;
   if (real) file->target = real;
@@ -179,7 +205,7 @@ bool saved_set::commit() {
   std::set<std::string> folders;
   while (!files_.empty()) {
     const written_file& next = files_.front();
-    if (rename(next.part.c_str(), next.target.c_str()) != 0) return false;
+    if (!replace_file(next.part, next.target)) return false;
     const size_t slash = next.target.rfind('/');
     folders.insert(slash == std::string::npos ? "." : next.target.substr(0, slash + 1));
     files_.erase(files_.begin());
