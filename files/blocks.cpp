@@ -16,7 +16,8 @@
 
 namespace {
 
-constexpr size_t blocks_a_write = 4;  // small writes keep the file system busy
+constexpr size_t blocks_a_part = 128;  // of what comes from another program
+constexpr size_t blocks_a_write = 4;   // small writes keep the file system busy
 constexpr size_t writes_a_push = 16;
 
 // Where the stream stands in a plain file; -1 for anything else.
@@ -62,31 +63,39 @@ bool read_blocks(FILE* stream, size_t element_size, size_t elements, const char*
   const off_t start = plain_position(stream, &size);
 
   const waitbar progress(title, blocks);
-  const scratch<char> buffers((start < 0 ? 1 : std::max(worker_count(), 1)) * block_bytes);
+  if (start < 0) {
+    // All workers take part: the first touch of the voxels' memory alone may last longer than the reading.
+    const size_t together = std::min(blocks, blocks_a_part);
+    const scratch<char> part(together * block_bytes);
+    for (size_t first = 0; first < blocks; first += together) {
+      const size_t count = std::min(together * block, elements - first * block);
+      if (fread(part.data(), element_size, count, stream) != count) return false;
+      parallel_slabs(
+          static_cast<int64_t>((count + block - 1) / block), [&](int64_t from, int64_t to, int worker) {
+            for (size_t i = from; i < static_cast<size_t>(to); ++i) {
+              body(part.data() + i * block_bytes, (first + i) * block, std::min(block, count - i * block));
+              waitbarUpdate(worker, 1, 0);
+            }
+          });
+    }
+    return true;
+  }
+  const scratch<char> buffers(std::max(worker_count(), 1) * block_bytes);
   std::atomic<bool> complete{true};
-  const auto read_range = [&](int64_t from, int64_t to, int worker) {
+  parallel_bands(static_cast<int64_t>(blocks), 4, [&](int64_t from, int64_t to, int worker) {
     char* const buffer = buffers.data() + worker * block_bytes;
     for (size_t i = from; i < static_cast<size_t>(to) && complete; ++i) {
       const size_t first = i * block;
       const size_t count = std::min(block, elements - first);
-      const size_t wanted = count * element_size;
-      const bool got = start < 0 ? fread(buffer, 1, wanted, stream) == wanted
-                                 : read_at(fileno(stream), buffer, wanted,
-                                           start + static_cast<off_t>(first * element_size));
-      if (!got)
-        complete = false;
-      else
+      if (read_at(fileno(stream), buffer, count * element_size,
+                  start + static_cast<off_t>(first * element_size)))
         body(buffer, first, count);
+      else
+        complete = false;
       waitbarUpdate(worker, 1, 0);
     }
-  };
-  if (start < 0) {
-    read_range(0, static_cast<int64_t>(blocks), 0);
-  } else {
-    parallel_bands(static_cast<int64_t>(blocks), 4, read_range);
-    if (fseeko(stream, start + static_cast<off_t>(bytes), SEEK_SET) != 0) return false;
-  }
-  return complete;
+  });
+  return complete && fseeko(stream, start + static_cast<off_t>(bytes), SEEK_SET) == 0;
 }
 
 bool write_blocks(FILE* stream, size_t element_size, size_t elements, const char* title,
