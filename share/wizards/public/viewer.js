@@ -388,6 +388,7 @@ async function refresh() {
   if (moved && state.volume && shownVolume && state.volume !== shownVolume) {
     // The hand has aimed the view at the volume before, which was still there.
     shownVolume = state.volume;
+    left = {};
     await run([`! generic/view/present ${shownKind()}`]);
     return refresh();
   }
