@@ -259,7 +259,14 @@ def lying(browser, server):
         sides = browser.run("document.querySelector('#sides').textContent")
         check(sides.strip() == "HLFR", f"{name}: {sides}")
         browser.wait_for(f"{GREY}(600, 150) > 100 && {GREY}(400, 150) < 100 && {GREY}(600, 400) < 100")
-        line.command("VOL_DEL")
+        browser.run("document.querySelector('#kinds [value=\"3d\"]').click()")
+        browser.wait_for("document.querySelector('#kinds [value=\"3d\"]').ariaPressed === 'true'")
+        ahead = "$root.func.mirel.globaltopatient($root.view.Main.cam.dir).y"
+        browser.drag((300, 300), (700, 300))
+        wait_until(lambda: numbers(line, ahead)[0] < 0.8, f"{name}: does not turn")
+        browser.run("document.querySelector('#reset').click()")
+        wait_until(lambda: numbers(line, ahead)[0] > 0.8, f"{name}: not seen from the front")
+        line.command("VOL_DEL .")
 
 
 def watcher(server):

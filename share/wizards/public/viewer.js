@@ -22,7 +22,7 @@ let view;
 let volume = null;
 let shownVolume = "";  // its name
 let home = null;       // how the camera that came with the file looks: forward, right
-const front = [[-0.416, 0.893, -0.174], [0.906, 0.423, 0]];  // of others: from the front, a little from the left and above
+const front = [[-0.416, 0.893, -0.174], [0.906, 0.423, 0]];  // of others, in the patient: a little from the left and above
 let size = [0, 0];     // of the picture, as the page wants it
 let greyWindow = [0, 1];
 let lowest = 0;        // grey value
@@ -131,7 +131,7 @@ function fit() {
 function reset() {
   if (!volume) return;
   if (!camera.flat) {
-    camera.aim(...home ?? front);
+    camera.aim(...home ?? front.map(direction => volume.fromPatient(direction)));
     page.cut.value = 0;
     setCut();
   }
