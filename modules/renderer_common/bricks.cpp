@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "core/parallel.h"
+#include "modules/renderer_common/row_range.h"
 #include "processing/distance.h"
 
 namespace {
@@ -16,6 +17,11 @@ namespace {
 template <class Key, class Result>
 class recent_results {
  public:
+  struct entry {
+    Key key;
+    Result result;
+  };
+
   template <class Make>
   const Result& get(const Key& key, Make&& make) {
     const auto known = std::ranges::find(all_, key, &entry::key);
@@ -27,13 +33,15 @@ class recent_results {
     }
     return all_.front().result;
   }
+  // The newest whose key is `like` the wanted one; null without any.
+  template <class Like>
+  const entry* find(Like&& like) const {
+    const auto found = std::ranges::find_if(all_, like, &entry::key);
+    return found == all_.end() ? nullptr : &*found;
+  }
 
  private:
   static constexpr size_t most = 4;
-  struct entry {
-    Key key;
-    Result result;
-  };
   std::list<entry> all_;
 };
 
@@ -67,21 +75,8 @@ template <class T>
 struct column_range {
   std::vector<T> min, max;
 
-  explicit column_range(int width) : min(width), max(width) {}
-  void clear() {
-    std::ranges::fill(min, std::numeric_limits<T>::max());
-    std::ranges::fill(max, 0);
-  }
-  void add(const T* row) {
-    // A byte may change anything, even the vectors, unless the compiler is told.
-    const size_t width = min.size();
-    T* const __restrict low = min.data();
-    T* const __restrict high = max.data();
-    for (size_t x = 0; x < width; ++x) {
-      low[x] = std::min(low[x], row[x]);
-      high[x] = std::max(high[x], row[x]);
-    }
-  }
+  explicit column_range(int width) : min(width, std::numeric_limits<T>::max()), max(width) {}
+  void add(const T* row) { widen_range(row, min.size(), min.data(), max.data()); }
   void get(int brick, T* low, T* high) const {
     const size_t first = std::max((brick << brick_bits) - 1, 0);
     const size_t end = std::min<size_t>(((brick + 1) << brick_bits) + 1, min.size());
@@ -98,23 +93,31 @@ struct range_key {
   bool operator==(const range_key&) const = default;
 };
 
-brick_ranges find_ranges(const range_key& of) {
+using recent_ranges = recent_results<range_key, brick_ranges>;
+
+// Commands mostly change one of the fields: what is known of the other stays.
+brick_ranges find_ranges(const range_key& of, const recent_ranges& recent) {
+  const auto* const like = recent.find([&](const range_key& known) {
+    return known.size == of.size && !known.classes.data == !of.classes.data &&
+           (known.norm == of.norm || known.classes == of.classes);
+  });
+  const bool knows_norm = like && like->key.norm == of.norm, knows_classes = like && !knows_norm;
   const block_size bricks = of.size.in_bricks();
-  brick_ranges result = {bricks, std::vector<brick_range>(bricks.count())};
+  brick_ranges result = like ? like->result : brick_ranges{bricks, std::vector<brick_range>(bricks.count())};
   each_brick_row(bricks, [&](int y, int z, size_t brick) {
-    column_range<uint16_t> norm(of.size.width);
-    column_range<uint8_t> classes(of.size.width);
-    norm.clear();
-    each_voxel_row(of.norm.data, of.size, y, z, 1, [&](const uint16_t* row, int, int) { norm.add(row); });
-    if (of.classes.data) {
-      classes.clear();
-      each_voxel_row(of.classes.data, of.size, y, z, 1,
-                     [&](const uint8_t* row, int, int) { classes.add(row); });
+    if (!knows_norm) {
+      column_range<uint16_t> columns(of.size.width);
+      each_voxel_row(of.norm.data, of.size, y, z, 1,
+                     [&](const uint16_t* row, int, int) { columns.add(row); });
+      for (int x = 0; x < bricks.width; ++x)
+        columns.get(x, &result.all[brick + x].norm_min, &result.all[brick + x].norm_max);
     }
-    for (int x = 0; x < bricks.width; ++x) {
-      brick_range& range = result.all[brick + x];
-      norm.get(x, &range.norm_min, &range.norm_max);
-      classes.get(x, &range.class_min, &range.class_max);
+    if (!knows_classes && of.classes.data) {
+      column_range<uint8_t> columns(of.size.width);
+      each_voxel_row(of.classes.data, of.size, y, z, 1,
+                     [&](const uint8_t* row, int, int) { columns.add(row); });
+      for (int x = 0; x < bricks.width; ++x)
+        columns.get(x, &result.all[brick + x].class_min, &result.all[brick + x].class_max);
     }
   });
   return result;
@@ -228,9 +231,9 @@ const depth_leaps& leaps_by_depth(const stamped_block<uint8_t>& depth, const blo
 
 const brick_ranges& ranges_of(const stamped_block<uint16_t>& norm, const stamped_block<uint8_t>& classes,
                               const block_size& size) {
-  static recent_results<range_key, brick_ranges> recent;
+  static recent_ranges recent;
   const range_key key = {norm, classes, size};
-  return recent.get(key, [&] { return find_ranges(key); });
+  return recent.get(key, [&] { return find_ranges(key, recent); });
 }
 
 void leap_around_zeros(leap_table* table) {

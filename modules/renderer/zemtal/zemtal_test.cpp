@@ -444,6 +444,43 @@ TEST_CASE_FIXTURE(marked_world, "maxima and clouds are drawn without looking at 
   }
 }
 
+TEST_CASE_FIXTURE(marked_world, "pictures follow each field that changes") {
+  std::fill_n(ovllut_get(instance), 65536, 0xff);
+  for (int i = 0; i < 512 * 512; ++i) {
+    const auto grey = static_cast<uint16_t>(i % 512 * 128);
+    instance->clut[i] = {grey, grey, grey, 0xffff};
+  }
+  set_leaps("none");
+  extrafield *const classes = volume_getfield_checksize_defpath("Class", EF_U8),
+                    *const norm = volume_getfield_checksize_defpath("Norm", EF_U16);
+  for (extrafield* const field : {classes, norm}) {
+    auto* const bytes = field->plane<uint8_t>();
+    std::fill_n(bytes, field->plane_bytes / 2, 0);  // one half is dark, and cannot be seen
+    extrafield_changed(field);
+  }
+  const auto draw = [&] {
+    instance->type->renderframe(where, instance, RENDER_NORMAL);
+    const picture<rpix> pixels(instance->fields, "RB right");
+    return std::vector<rpix>(pixels.data, pixels.data + pixels.size());
+  };
+  for (const int mode : {0, 8}) {
+    instance->rendermodenum = mode;
+    draw();
+    for (extrafield* const changed : {classes, norm, classes, norm}) {
+      CAPTURE(mode);
+      CAPTURE(changed->name);
+      auto* const bytes = changed->plane<uint8_t>();
+      std::reverse(bytes, bytes + changed->plane_bytes);
+      extrafield_changed(changed);
+      const std::vector<rpix> one_is_new = draw();
+      extrafield_changed(classes);
+      extrafield_changed(norm);
+      const bool same = draw() == one_is_new;
+      CHECK(same);
+    }
+  }
+}
+
 TEST_CASE_FIXTURE(marked_world, "a maximum that loses in two channels gives way to what is weak") {
   volume = make_volume("row", sizes(96, 9, 9));
   voxelfield_set_by_vf(volume);
