@@ -17,8 +17,7 @@
 namespace {
 
 constexpr size_t blocks_a_part = 128;  // of what comes from another program
-constexpr size_t blocks_a_write = 4;   // small writes keep the file system busy
-constexpr size_t writes_a_push = 16;
+constexpr size_t blocks_a_push = 64;
 
 // Where the stream stands in a plain file; -1 for anything else.
 off_t plain_position(FILE* stream, off_t* size) {
@@ -114,22 +113,16 @@ bool write_blocks(FILE* stream, size_t element_size, size_t elements, const char
     }
   }
   const waitbar progress(title, (elements + block - 1) / block);
-  const scratch<char> buffer(blocks_a_write * block_bytes);
-  size_t writes = 0;
-  for (size_t first = 0; first < elements; ++writes) {
-    size_t filled = 0;
-    for (size_t i = 0; i < blocks_a_write && first < elements; ++i) {
-      const size_t count = std::min(block, elements - first);
-      body(buffer.data() + filled, first, count);
-      filled += count * element_size;
-      first += count;
-      waitbarUpdate(0, 1, 0);
-    }
-    if (fwrite(buffer.data(), 1, filled, stream) != filled) return false;
+  const scratch<char> buffer(block_bytes);
+  for (size_t first = 0; first < elements; first += block) {
+    const size_t count = std::min(block, elements - first);
+    body(buffer.data(), first, count);
+    if (fwrite(buffer.data(), element_size, count, stream) != count) return false;
     // The reply waits until all is on the disk: let that begin early.
-    if (start >= 0 && writes % writes_a_push == 0) {
+    if (start >= 0 && first / block % blocks_a_push == 0) {
       sync_file_range(fileno(stream), start, 0, SYNC_FILE_RANGE_WRITE);
     }
+    waitbarUpdate(0, 1, 0);
   }
   return true;
 }
