@@ -20,19 +20,10 @@ static void measure(const char* what, Step step) {
   printf("  %-40s %8.2f ms\n", what, best);
 }
 
-static void add_buffers(extrafield** fields, int width, int height) {
-  for (const char* const name : {"RB right", "RB left"}) {
-    extrafield_add(fields, rasterbuf_alloc(name, width, height));
-  }
-  for (const char* const name : {"RV right", "RV left"}) {
-    extrafield_add(fields, rendervoxfield_alloc(name, width, height));
-  }
-}
-
 // A ball in the middle of the picture, near enough for the filters.
 static void draw(renderer* instance, int width, int height) {
-  const picture<rpix> pixels(instance->fields, "RB right");
-  const picture<rvox> hits(instance->fields, "RV right");
+  const picture<rpix> pixels(instance->fields, right_eye.pixels);
+  const picture<rvox> hits(instance->fields, right_eye.hits);
   for (int y = 0; y < height; ++y) {
     for (int x = 0; x < width; ++x) {
       const int64_t dx = x - width / 2, dy = y - height / 2;
@@ -49,16 +40,16 @@ static void measure_size(int width, int height) {
   view where;
   where.width = width;
   where.height = height;
-  add_buffers(&where.fields, width, height);
+  eye_buffers_add(&where.fields, width, height);
   renderer layers[3];
   renderer_node nodes[3];
   for (int i = 0; i < 3; ++i) {
-    add_buffers(&layers[i].fields, width, height);
+    eye_buffers_add(&layers[i].fields, width, height);
     draw(&layers[i], width, height);
     nodes[i] = {i < 2 ? &nodes[i + 1] : nullptr, &layers[i]};
   }
-  extrafield* const pixels = extrafield_get_byname(&layers[0].fields, "RB right");
-  extrafield* const hits = extrafield_get_byname(&layers[0].fields, "RV right");
+  extrafield* const pixels = extrafield_get_byname(&layers[0].fields, right_eye.pixels);
+  extrafield* const hits = extrafield_get_byname(&layers[0].fields, right_eye.hits);
 
   measure("clear a layer", [&] {
     rasterbuf_fill_none(pixels);

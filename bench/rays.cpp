@@ -152,7 +152,7 @@ int main(int argc, char** argv) {
       printf("  %-44s %4d x %4d %8.2f ms, %8.2f ms of all cores\n", what.c_str(), width, height, time, cpu);
       if (!folder.empty()) {
         const auto file = std::filesystem::path(folder) / (std::to_string(width) + " " + what + ".png");
-        save(file, picture<rpix>(instance->fields, "RB right"));
+        save(file, picture<rpix>(instance->fields, right_eye.pixels));
       }
     }
   };

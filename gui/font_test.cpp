@@ -133,7 +133,7 @@ TEST_CASE("text in frames and on visuals") {
 
 TEST_CASE("text in a render buffer keeps the depth") {
   const font_from font(font_file(64, 64));
-  rasterbuf* const buffer = extrafield_alloc_2d_private("RB right", sizeof(rpix), 4, 4);
+  rasterbuf* const buffer = extrafield_alloc_2d_private(right_eye.pixels, sizeof(rpix), 4, 4);
   rpix& pixel = buffer->plane<rpix>()[2 + 2 * 4];
   constexpr ggi_color red = {0xffff, 0, 0, 0xffff}, faint = {0x8000, 0, 0, 0x8000};
   const struct {
@@ -161,7 +161,7 @@ TEST_CASE("text in a render buffer keeps the depth") {
 TEST_CASE("a caption is centred in the lower part") {
   const font_from font(font_file(96, 160));  // outline spacing 8 x 12, the dot at 4, 6 of the outline cell
   view where;
-  rasterbuf* const buffer = extrafield_alloc_2d_private("RB right", sizeof(rpix), 256, 256);
+  rasterbuf* const buffer = extrafield_alloc_2d_private(right_eye.pixels, sizeof(rpix), 256, 256);
   extrafield_add(&where.fields, buffer);
   CHECK(show_caption(&where, "A") == -1);  // no font
   where.font = font.get();

@@ -129,7 +129,7 @@ int mouse_save_to_globvars(int x, int y) {
   view_check_settings(where);
   store(point_in_front(*where, x, y), shown.glob01);
 
-  const picture<const rpix> pixels(where->fields, "RB right");
+  const picture<const rpix> pixels(where->fields, right_eye.pixels);
   if (!pixels || x >= pixels.width || y >= pixels.height) return 1;  // normal after a change of size
   const rpix& pixel = pixels(x, y);
   shown.pixel.r = pixel.r;

@@ -249,7 +249,7 @@ int save_view_picture(view* shown, const char* target) {
   describe(".ppm", nullptr, shown, curvoxelfield);
   extrafield* fields = shown->fields;
   const std::unique_ptr<ggi_colorframe, decltype(&ggi_colorframe_free)> picture(
-      colorframe_from_rasterbuf(extrafield_get_byname(&fields, "RB right")), ggi_colorframe_free);
+      colorframe_from_rasterbuf(extrafield_get_byname(&fields, right_eye.pixels)), ggi_colorframe_free);
   if (!picture) return 1;
   const std::string path = *target == '|' ? target : module_save_get_temppath_for_uri(target);
   if (ggi_save_colorframe(picture.get(), path.c_str(), nullptr) != 0) return 1;

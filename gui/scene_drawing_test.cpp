@@ -26,12 +26,12 @@ struct stage : volume_world {
   }
   ~stage() { mesh_exit(); }
   void clear_picture() {
-    for (const char* const name : {"RB right", "RB left"}) {
+    for (const char* const name : {right_eye.pixels, left_eye.pixels}) {
       const picture<rpix> pixels = where.pixels(name);
       std::fill_n(pixels.data, pixels.size(), rpix{0, 0, 0, 0xffff, 100 * 256});
     }
   }
-  int drawn(const char* name = "RB right") const {
+  int drawn(const char* name = right_eye.pixels) const {
     int count = 0;
     for (const rpix& pixel : contents(where.pixels(name))) count += pixel.r != 0;
     return count;
@@ -140,7 +140,7 @@ TEST_CASE("surfaces are the same for any number of workers, and both eyes see th
   }
   global_config.threads = before;
   CHECK(here.drawn() > 800);
-  CHECK(here.drawn("RB left") > 700);
+  CHECK(here.drawn(left_eye.pixels) > 700);
   nurb_del(sheet.get());
   spline_del(&patch);
   tristrip_del(&strip);

@@ -129,7 +129,7 @@ int render_text_color_o(const canvas& over, const font* which, int x, int y, int
 }
 
 int show_caption(view* where, const char* text) {
-  rasterbuf* const buffer = extrafield_get_byname(&where->fields, "RB right");
+  rasterbuf* const buffer = extrafield_get_byname(&where->fields, right_eye.pixels);
   if (!buffer) return 0;
   constexpr ggi_color color = {opaque, opaque, opaque, 0xc000}, outline = {0, 0, 0, 0x8000};
   std::vector<std::string_view> lines = lines_of(std::string_view(text).substr(0, 1023));

@@ -119,7 +119,7 @@ int copy_rows(int width, int height, const area& part, rgb_picture* to, Reader&&
 
 int find_block(const view& from, uint32_t checksum, area* part) {
   extrafield* fields = from.fields;
-  const extrafield* const field = extrafield_get_byname(&fields, "ColorCRC");
+  const extrafield* const field = extrafield_get_byname(&fields, color_checksums);
   if (!field) return 404;
   const picture<uint32_t> blocks(field);
   const auto count = [](int size) { return (size + checksum_block - 1) / checksum_block; };
@@ -144,7 +144,7 @@ int copy_view(const picture_address& address, snapshot* copy) {
     if (const int code = find_block(*from, *address.checksum, &part)) return code;
   }
   extrafield* fields = from->fields;
-  const extrafield* const buffer = extrafield_get_byname(&fields, "RB right");
+  const extrafield* const buffer = extrafield_get_byname(&fields, right_eye.pixels);
   const picture<rpix> pixels(buffer);
   // Until the frame after a change of size the picture is a good one of the old size.
   const bool right_size = pixels.has_size(from->width, from->height) || from->changed & VIEW_WINDOW_RESIZED;
@@ -215,7 +215,7 @@ std::optional<uint32_t> version_of(const picture_address& address) {
   }
   const view* const from = view_of(address);
   extrafield* fields = from ? from->fields : nullptr;
-  const extrafield* const buffer = extrafield_get_byname(&fields, "RB right");
+  const extrafield* const buffer = extrafield_get_byname(&fields, right_eye.pixels);
   return buffer ? std::optional(buffer->version) : std::nullopt;
 }
 

@@ -24,9 +24,9 @@ struct shown_pictures : view_world {
     where->width = width;
     where->height = height;
     view_resize_rasterbufs_if_needed(where);
-    crcf_realloc(extrafield_get_byname(&where->fields, "ColorCRC"), 2, 1);
-    picture<uint32_t>(where->fields, "ColorCRC")(1, 0) = 0xabc;
-    const picture<rpix> pixels(where->fields, "RB right");
+    crcf_realloc(extrafield_get_byname(&where->fields, color_checksums), 2, 1);
+    picture<uint32_t>(where->fields, color_checksums)(1, 0) = 0xabc;
+    const picture<rpix> pixels(where->fields, right_eye.pixels);
     for (int y = 0; y < height; ++y)
       for (int x = 0; x < width; ++x) {
         pixels(x, y) = {uint16_t(x << 8), uint16_t(y << 8), uint16_t(x >> 8 << 8 | 0xff), 0xffff, 0};

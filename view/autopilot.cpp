@@ -133,7 +133,7 @@ int autopilot_init() {
 }
 
 int autopilot(view* where, uint32_t flags) {
-  const picture<const rpix> pixels(where->fields, "RB right");
+  const picture<const rpix> pixels(where->fields, right_eye.pixels);
   if (where->width < 1 || where->height < 1 || pixels.width < where->width || pixels.height < where->height) {
     return -1;
   }

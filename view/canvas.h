@@ -1,6 +1,6 @@
 // Lines, rectangles, triangles and fills over a picture that is already drawn, hidden by what lies in front.
 //
-//   const canvas over(extrafield_get_byname(&where->fields, "RB right"));
+//   const canvas over(extrafield_get_byname(&where->fields, right_eye.pixels));
 //   const pen red = {.front = ggi_color{0xffff, 0, 0, 0xffff}, .parts = DRAW_FRONT};
 //   render_3dline(over, {10, 10, 256}, {50, 20, 512}, red);
 //

@@ -15,7 +15,9 @@ struct sheet {
   extrafield* const buffer;
   canvas over;
 
-  sheet(int width, int height) : buffer(rasterbuf_alloc("RB right", width, height)), over(buffer) { clear(); }
+  sheet(int width, int height) : buffer(rasterbuf_alloc(right_eye.pixels, width, height)), over(buffer) {
+    clear();
+  }
   ~sheet() { extrafield_free(buffer); }
   sheet(const sheet&) = delete;
   sheet& operator=(const sheet&) = delete;

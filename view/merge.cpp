@@ -18,12 +18,6 @@ namespace {
 
 constexpr size_t most_layers = 32;
 
-struct eye {
-  const char* pixels;
-  const char* hits;
-};
-constexpr eye right_eye = {"RB right", "RV right"}, left_eye = {"RB left", "RV left"};
-
 struct layer {
   int32_t mode;
   picture<const rpix> pixels;
@@ -128,12 +122,12 @@ void merge_layer_row(const merged_row& row, const layer& from, size_t number, in
 // The view's buffers for one eye and what goes into them.
 struct merge {
   const view& where;
-  const eye& side;
+  const eye_buffers& side;
   picture<rpix> pixels;
   picture<rvox> hits;
   std::vector<layer> layers;
 
-  merge(const view& target, const eye& which)
+  merge(const view& target, const eye_buffers& which)
       : where(target), side(which), pixels(where.fields, side.pixels), hits(where.fields, side.hits) {
     if (!fits(hits)) hits = {};
   }

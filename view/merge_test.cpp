@@ -14,13 +14,13 @@ struct shown {
 };
 
 // What the view shows at a position by the rules of the combine modes.
-shown plain_merge(const test_view& where, const char* pixels, const char* hits, int x, int y) {
+shown plain_merge(const test_view& where, const eye_buffers& eye, int x, int y) {
   shown result = {{where.background.r, where.background.g, where.background.b, 0xffff, where.bgdepth},
                   rvox_novox};
   int number = 0;
   for (const test_renderer& layer : where.layers) {
     if (layer.flags & RENDERER_DISABLE || layer.combinemode == COMBINE_OFF) continue;
-    const rpix& pixel = layer.pixels(pixels)(x, y);
+    const rpix& pixel = layer.pixels(eye.pixels)(x, y);
     rpix& merged = result.pixel;
     const int odd = number++ & 1;
     const auto each_channel = [&](auto&& combine) {
@@ -55,7 +55,7 @@ shown plain_merge(const test_view& where, const char* pixels, const char* hits, 
     if (pixel.a == 0) continue;
     const bool visible = pixel.a > 0x8000 || merged.depth == no_depth || merged.depth == where.bgdepth;
     const int depth = visible ? pixel.depth : merged.depth;
-    if (visible) result.hit = layer.hits(hits)(x, y);
+    if (visible) result.hit = layer.hits(eye.hits)(x, y);
     if (pixel.a == 0xffff) {
       merged = pixel;
     } else {
@@ -67,12 +67,12 @@ shown plain_merge(const test_view& where, const char* pixels, const char* hits, 
   return result;
 }
 
-int wrong_pixels(const test_view& where, const char* pixels, const char* hits) {
+int wrong_pixels(const test_view& where, const eye_buffers& eye) {
   int wrong = 0;
   for (int y = 0; y < where.height; ++y) {
     for (int x = 0; x < where.width; ++x) {
-      const shown merged = {where.pixels(pixels)(x, y), where.hits(hits)(x, y)};
-      wrong += merged != plain_merge(where, pixels, hits, x, y);
+      const shown merged = {where.pixels(eye.pixels)(x, y), where.hits(eye.hits)(x, y)};
+      wrong += merged != plain_merge(where, eye, x, y);
     }
   }
   return wrong;
@@ -101,7 +101,7 @@ TEST_CASE("layers are merged by the rules of their modes, for both eyes") {
       test_renderer& layer = where.add_layer();
       layer.combinemode = mode;
       draw_random_patches(layer.pixels(), layer.hits(), seed++);
-      draw_random_patches(layer.pixels("RB left"), layer.hits("RV left"), seed++);
+      draw_random_patches(layer.pixels(left_eye.pixels), layer.hits(left_eye.hits), seed++);
     }
     with_workers([&] {
       view_merge_renderers(&where);
@@ -109,8 +109,8 @@ TEST_CASE("layers are merged by the rules of their modes, for both eyes") {
         CHECK(where.pixels()(0, 0) == rpix{});  // no layer: the old picture stays
         return;
       }
-      CHECK(wrong_pixels(where, "RB right", "RV right") == 0);
-      CHECK(wrong_pixels(where, "RB left", "RV left") == 0);
+      CHECK(wrong_pixels(where, right_eye) == 0);
+      CHECK(wrong_pixels(where, left_eye) == 0);
     });
   }
 }
@@ -133,7 +133,7 @@ TEST_CASE("a merge tells what changed, draws overlays, leaves out what is switch
   test_renderer& first = where.layers.front();
   first.flags = RENDERER_DISABLE;
   where.current_renderer = &first;
-  extrafield* const buffer = extrafield_get_byname(&where.fields, "RB right");
+  extrafield* const buffer = extrafield_get_byname(&where.fields, right_eye.pixels);
   const uint32_t version = buffer->version;
   view_merge_renderers(&where);
   CHECK(where.pixels()(0, 0).r == 32);  // the 33rd of those that take part is left out

@@ -15,13 +15,13 @@
 
 static int run_pass(view* where, renderer* instance, extrafield* fields, post_pass pass) {
   int result = 0;
-  const auto run = [&](const char* pixel_name, const char* hit_name) {
-    rasterbuf* const pixels = extrafield_get_byname(&fields, pixel_name);
-    rendervoxfield* const hits = extrafield_get_byname(&fields, hit_name);
+  const auto run = [&](const eye_buffers& eye) {
+    rasterbuf* const pixels = extrafield_get_byname(&fields, eye.pixels);
+    rendervoxfield* const hits = extrafield_get_byname(&fields, eye.hits);
     if (pixels && hits) result = pass(where, instance, pixels, hits);
   };
-  run("RB right", "RV right");
-  if (where->stereo_mode != 0) run("RB left", "RV left");
+  run(right_eye);
+  if (where->stereo_mode != 0) run(left_eye);
   return result;
 }
 

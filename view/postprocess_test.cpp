@@ -166,7 +166,7 @@ TEST_CASE("passes run for both eyes in stereo, where both buffers are there") {
   CHECK(count_runs() == 1);
   where.stereo_mode = 1;
   CHECK(count_runs() == 2);
-  extrafield* const hits = extrafield_get_byname(&where.fields, "RV left");
+  extrafield* const hits = extrafield_get_byname(&where.fields, left_eye.hits);
   extrafield_del(&where.fields, hits);
   extrafield_free(hits);
   CHECK(count_runs() == 1);
@@ -175,7 +175,7 @@ TEST_CASE("passes run for both eyes in stereo, where both buffers are there") {
 TEST_CASE("depths become shades") {
   using color = std::pair<int, int>;
   class_row row;
-  rasterbuf_fill_none(extrafield_get_byname(&row.instance.fields, "RB right"));
+  rasterbuf_fill_none(extrafield_get_byname(&row.instance.fields, right_eye.pixels));
   row.draw(0, 0, 5, 1000);
   row.draw(1, 0, 600, 1000);
   row.draw(0, 1, 7, 1000);
@@ -199,8 +199,8 @@ TEST_CASE("depths become shades") {
     CHECK(row.color(3, 1) == color(511, 0));
     row.draw(0, 0, 5, 2000);
     row.draw(1, 0, 5, 2000);
-    postprocess_zsh_simple(&row.where, &row.instance, extrafield_get_byname(&row.instance.fields, "RB right"),
-                           nullptr);
+    postprocess_zsh_simple(&row.where, &row.instance,
+                           extrafield_get_byname(&row.instance.fields, right_eye.pixels), nullptr);
     CHECK(row.color(1, 0) == color(5, 0));  // too far: below the table
   }
   SUBCASE("by grey") {

@@ -42,7 +42,7 @@ template <class Draw>
 void for_each_eye(view* where, Draw&& draw) {
   for (const int side : {1, -1}) {
     if (side < 0 && where->stereo_mode == 0) return;
-    const canvas over(extrafield_get_byname(&where->fields, side > 0 ? "RB right" : "RB left"));
+    const canvas over(extrafield_get_byname(&where->fields, (side > 0 ? right_eye : left_eye).pixels));
     if (over) draw(over, side);
   }
 }

@@ -28,7 +28,7 @@ rendervoxfield* rendervoxfield_alloc(const char* name, int width, int height) {
 
 extrafield* crcf_alloc(int width, int height) {
   const int32_t sizes[] = {width, height};
-  return extrafield_alloc_dim("ColorCRC", EF_U32, 2, 2, sizes);
+  return extrafield_alloc_dim(color_checksums, EF_U32, 2, 2, sizes);
 }
 
 void rasterbuf_free(rasterbuf* buffer) { extrafield_free(buffer); }
@@ -47,6 +47,24 @@ static int fill(extrafield* buffer, const T& value) {
 int rasterbuf_fill_none(rasterbuf* buffer) { return fill(buffer, rpix_nopix); }
 int rendervoxfield_fill_none(rendervoxfield* buffer) { return fill(buffer, rvox_novox); }
 void crcf_zero(extrafield* field) { fill(field, uint32_t{0}); }
+
+bool eye_buffers_add(extrafield** fields, int width, int height) {
+  extrafield* const made[] = {rasterbuf_alloc(right_eye.pixels, width, height),
+                              rasterbuf_alloc(left_eye.pixels, width, height),
+                              rendervoxfield_alloc(right_eye.hits, width, height),
+                              rendervoxfield_alloc(left_eye.hits, width, height)};
+  for (extrafield* buffer : made) {
+    if (buffer) extrafield_add(fields, buffer);
+  }
+  return std::ranges::all_of(made, [](const extrafield* buffer) { return buffer != nullptr; });
+}
+
+void eye_buffers_clear(extrafield* fields) {
+  for (const eye_buffers& eye : {right_eye, left_eye}) {
+    rasterbuf_fill_none(extrafield_get_byname(&fields, eye.pixels));
+    rendervoxfield_fill_none(extrafield_get_byname(&fields, eye.hits));
+  }
+}
 
 static int resize(extrafield* buffer, int width, int height) {
   const ef_vector size = {{width, height, 1, 1, 1, 1, 1, 1}};

@@ -1,8 +1,8 @@
 // What renderers draw into: pixels with colour, opacity and depth, and beside them the voxel that each one
 // shows.
 //
-// Both kinds are two-dimensional private fields of a view or a renderer instance: "RB right" and "RV right",
-// and in stereo "RB left" and "RV left". Pixel (x, y) is element x + y * width.
+// Both kinds are two-dimensional private fields of a view or a renderer instance, a pair for each eye.
+// Without stereo only the right one counts. Pixel (x, y) is element x + y * width.
 #pragma once
 
 #include <climits>
@@ -33,6 +33,14 @@ ZT_API const rvox rvox_novox;
 using rasterbuf = extrafield;       // of rpix
 using rendervoxfield = extrafield;  // of rvox
 
+// The names of an eye's fields.
+struct eye_buffers {
+  const char* pixels;
+  const char* hits;
+};
+constexpr eye_buffers right_eye = {"RB right", "RV right"}, left_eye = {"RB left", "RV left"};
+constexpr char color_checksums[] = "ColorCRC";  // of a view only: a word per block of 256 x 256 pixels
+
 // A buffer as loops see it. Empty when there is none of that name, or commands put something else in its
 // place.
 template <class T>
@@ -58,10 +66,13 @@ struct picture {
 
 ZT_API rasterbuf* rasterbuf_alloc(const char* name, int width, int height);
 ZT_API rendervoxfield* rendervoxfield_alloc(const char* name, int width, int height);
-ZT_API extrafield* crcf_alloc(int width, int height);  // "ColorCRC": a word per block of 256 x 256 pixels
+ZT_API extrafield* crcf_alloc(int width, int height);
 ZT_API void rasterbuf_free(rasterbuf* buffer);
 ZT_API void rendervoxfield_free(rendervoxfield* buffer);
 ZT_API void crcf_free(extrafield* field);
+// The buffers of both eyes. False when memory is short.
+ZT_API bool eye_buffers_add(extrafield** fields, int width, int height);
+ZT_API void eye_buffers_clear(extrafield* fields);
 ZT_API int rasterbuf_fill_none(rasterbuf* buffer);
 ZT_API int rendervoxfield_fill_none(rendervoxfield* buffer);
 ZT_API void crcf_zero(extrafield* field);

@@ -18,7 +18,8 @@ rpix colored(int value) { return {static_cast<uint16_t>(value), 0, 0, 0, value};
 }  // namespace
 
 TEST_CASE("buffers start as zeros, new sizes as nothing drawn") {
-  const field_ptr pixels(rasterbuf_alloc("RB right", 3, 2)), hits(rendervoxfield_alloc("RV right", 3, 2));
+  const field_ptr pixels(rasterbuf_alloc(right_eye.pixels, 3, 2)),
+      hits(rendervoxfield_alloc(right_eye.hits, 3, 2));
   CHECK(picture<rpix>(pixels.get())(2, 1) == rpix{});
   CHECK(rasterbuf_resize_if_needed(pixels.get(), 3, 2) == 0);
   CHECK(picture<rpix>(pixels.get())(2, 1) == rpix{});
@@ -48,7 +49,7 @@ TEST_CASE("reduced pictures are enlarged in place") {
     CAPTURE(c.xfactor);
     CAPTURE(c.yfactor);
     with_workers([&] {
-      const field_ptr buffer(rasterbuf_alloc("RB right", std::min(c.width, 800), c.height));
+      const field_ptr buffer(rasterbuf_alloc(right_eye.pixels, std::min(c.width, 800), c.height));
       const picture<rpix> pixels(buffer.get());
       const int xfactor = std::max(c.xfactor, 1), yfactor = std::max(c.yfactor, 1);
       const int columns = c.width / xfactor, rows = c.height / yfactor;
@@ -70,7 +71,7 @@ TEST_CASE("reduced pictures are enlarged in place") {
 }
 
 TEST_CASE("a buffer becomes a colour frame") {
-  const field_ptr buffer(rasterbuf_alloc("RB right", 2, 1));
+  const field_ptr buffer(rasterbuf_alloc(right_eye.pixels, 2, 1));
   picture<rpix>(buffer.get())(1, 0) = {1, 2, 3, 4, 5};
   ggi_colorframe* const frame = colorframe_from_rasterbuf(buffer.get());
   REQUIRE(frame);

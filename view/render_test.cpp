@@ -166,7 +166,7 @@ TEST_CASE("previews become as coarse as the wanted rate needs") {
 TEST_CASE("filters wait for the full picture") {
   frame_view where(1);
   where.type.renderframe = [](view* seen, renderer* instance, int) {
-    draw_random_patches({instance->fields, "RB right"}, {instance->fields, "RV right"}, 5);
+    draw_random_patches({instance->fields, right_eye.pixels}, {instance->fields, right_eye.hits}, 5);
     seen->changed |= VIEW_MERGE;
   };
   where.type.postprocess = postprocess_generic_renderer;

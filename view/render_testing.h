@@ -13,23 +13,16 @@
 #include "view/render.h"
 #include "volume/field_testing.h"
 
-inline void add_buffers(extrafield** fields, int width, int height) {
-  for (const char* const side : {"right", "left"}) {
-    extrafield_add(fields, rasterbuf_alloc((std::string("RB ") + side).c_str(), width, height));
-    extrafield_add(fields, rendervoxfield_alloc((std::string("RV ") + side).c_str(), width, height));
-  }
-}
-
 struct test_renderer : renderer {
   std::vector<clut_color> table;
 
-  test_renderer(int width, int height) { add_buffers(&fields, width, height); }
+  test_renderer(int width, int height) { eye_buffers_add(&fields, width, height); }
   ~test_renderer() { extrafield_del_all(&fields); }
   test_renderer(const test_renderer&) = delete;
   test_renderer& operator=(const test_renderer&) = delete;
 
-  picture<rpix> pixels(const char* buffer = "RB right") const { return {fields, buffer}; }
-  picture<rvox> hits(const char* buffer = "RV right") const { return {fields, buffer}; }
+  picture<rpix> pixels(const char* buffer = right_eye.pixels) const { return {fields, buffer}; }
+  picture<rvox> hits(const char* buffer = right_eye.hits) const { return {fields, buffer}; }
 };
 
 struct test_view : view {
@@ -38,7 +31,7 @@ struct test_view : view {
   test_view(int columns, int rows) {
     width = columns;
     height = rows;
-    add_buffers(&fields, columns, rows);
+    eye_buffers_add(&fields, columns, rows);
   }
   ~test_view() {
     while (renderers) delete std::exchange(renderers, renderers->next);
@@ -54,8 +47,8 @@ struct test_view : view {
     *end = new renderer_node{nullptr, &layer};
     return layer;
   }
-  picture<rpix> pixels(const char* buffer = "RB right") const { return {fields, buffer}; }
-  picture<rvox> hits(const char* buffer = "RV right") const { return {fields, buffer}; }
+  picture<rpix> pixels(const char* buffer = right_eye.pixels) const { return {fields, buffer}; }
+  picture<rvox> hits(const char* buffer = right_eye.hits) const { return {fields, buffer}; }
 };
 
 template <class T>

@@ -23,21 +23,12 @@ static void mark_all_tiles(renderer* instance) {
 
 // ---- Life ----
 
-static bool add_buffers(renderer* instance) {
-  extrafield* const made[] = {rasterbuf_alloc("RB right", 1, 1), rasterbuf_alloc("RB left", 1, 1),
-                              rendervoxfield_alloc("RV right", 1, 1), rendervoxfield_alloc("RV left", 1, 1)};
-  for (extrafield* buffer : made) {
-    if (buffer) extrafield_add(&instance->fields, buffer);
-  }
-  return std::ranges::all_of(made, [](const extrafield* buffer) { return buffer != nullptr; });
-}
-
 renderer* renderer_create(const char* name) {
   auto* const made = new (std::nothrow) renderer;
   if (!made) return nullptr;
   zt_strncpy(made->name, name, sizeof made->name);
   made->clut = static_cast<clut_color*>(big_alloc(table_size));
-  if (!made->clut || !add_buffers(made)) {
+  if (!made->clut || !eye_buffers_add(&made->fields, 1, 1)) {
     renderer_destroy(made);
     return nullptr;
   }

@@ -59,10 +59,7 @@ int renderer_select(resourcelist* list, const char* name, renderer* instance) {
   auto* const type = static_cast<renderer_type*>(node->table);
   if (instance->type != type) {
     // What another type has drawn is no picture of this one, which may have nothing to draw yet.
-    for (const char* eye : {"RB right", "RB left"})
-      rasterbuf_fill_none(extrafield_get_byname(&instance->fields, eye));
-    for (const char* eye : {"RV right", "RV left"})
-      rendervoxfield_fill_none(extrafield_get_byname(&instance->fields, eye));
+    eye_buffers_clear(instance->fields);
   }
   instance->type = type;
   registry_offers_changed();

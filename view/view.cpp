@@ -51,7 +51,7 @@ void view_reset(view* where) {
 int view_clone_initial(view* target, const view* source) {
   view_settings.copy(target, source, SETTING_COPIED);
   mark_all_tiles(target);
-  crcf_zero(extrafield_get_byname(&target->fields, "ColorCRC"));
+  crcf_zero(extrafield_get_byname(&target->fields, color_checksums));
   return 0;
 }
 
@@ -67,13 +67,11 @@ void view_check_settings(view* where) {
 // ---- Making ----
 
 static bool add_buffers(view* where) {
-  extrafield* const made[] = {rasterbuf_alloc("RB right", 1, 1), rasterbuf_alloc("RB left", 1, 1),
-                              rendervoxfield_alloc("RV right", 1, 1), rendervoxfield_alloc("RV left", 1, 1),
-                              crcf_alloc(1, 1)};
-  for (extrafield* buffer : made) {
-    if (buffer) extrafield_add(&where->fields, buffer);
-  }
-  return std::ranges::all_of(made, [](const extrafield* buffer) { return buffer != nullptr; });
+  if (!eye_buffers_add(&where->fields, 1, 1)) return false;
+  extrafield* const checksums = crcf_alloc(1, 1);
+  if (!checksums) return false;
+  extrafield_add(&where->fields, checksums);
+  return true;
 }
 
 static bool add_first_renderer(view* where) {

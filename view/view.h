@@ -97,7 +97,7 @@ struct view {
   double autopilot_pathlength = 0;
   binding_lists bindings = {};
   extradata* attachments = nullptr;
-  extrafield* fields = nullptr;  // "RB right" and its kin, "ColorCRC"
+  extrafield* fields = nullptr;  // what is drawn for each eye, and more
   aliaslist* aliases = nullptr;
   struct font* font = nullptr;
   char InstanceOID[65] = "";

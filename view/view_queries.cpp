@@ -157,10 +157,10 @@ int string2to(const char* text, int otherwise, int current) {
 static constexpr struct {
   const char* name;
   int (*resize)(extrafield*, int, int);
-} buffers[] = {{"RB right", rasterbuf_resize_if_needed},
-               {"RB left", rasterbuf_resize_if_needed},
-               {"RV right", rendervoxfield_resize_if_needed},
-               {"RV left", rendervoxfield_resize_if_needed}};
+} buffers[] = {{right_eye.pixels, rasterbuf_resize_if_needed},
+               {left_eye.pixels, rasterbuf_resize_if_needed},
+               {right_eye.hits, rendervoxfield_resize_if_needed},
+               {left_eye.hits, rendervoxfield_resize_if_needed}};
 
 int view_resize_all() {
   for (view* each = viewroot; each; each = each->next) {
@@ -196,7 +196,7 @@ int renderer_resize_rasterbufs_if_needed(const view* where, renderer* instance) 
 }
 
 static rpix* pixel_at(view* where, int x, int y) {
-  const extrafield* const picture = extrafield_get_byname(&where->fields, "RB right");
+  const extrafield* const picture = extrafield_get_byname(&where->fields, right_eye.pixels);
   const bool inside = picture && x >= 0 && y >= 0 && x < std::min(where->width, picture->size[0]) &&
                       y < std::min(where->height, picture->size[1]);
   return inside ? picture->plane<rpix>() + static_cast<size_t>(y) * picture->size[0] + x : nullptr;

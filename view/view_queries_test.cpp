@@ -71,7 +71,7 @@ TEST_CASE("a resized view gets buffers of its size") {
   CHECK(view_getdepth(&main, 39, 29) == 5);
   CHECK(view_getdepth(&main, 40, 29) == no_depth);
   CHECK(view_getdepth(&main, 0, -1) == no_depth);
-  CHECK(extrafield_get_byname(&main.fields, "RV left")->size[1] == 30);
+  CHECK(extrafield_get_byname(&main.fields, left_eye.hits)->size[1] == 30);
 }
 
 TEST_CASE("views are marked by the frame that they show") {

@@ -29,7 +29,7 @@ bool overlay::control(std::string_view message, void* record) {
   if (message != "X-OverlayRedraw") return false;
   const auto& request = *static_cast<control_overlay*>(record);
   if (request.renderer) return true;
-  const picture<rpix> to(request.view->fields, "RB right");
+  const picture<rpix> to(request.view->fields, right_eye.pixels);
   const ggi_widget* const shows = request.view->widget;
   if (to && shows) draw(*request.view, to, inside().x - shows->inside().x, inside().y - shows->inside().y);
   return true;

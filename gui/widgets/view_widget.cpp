@@ -140,9 +140,9 @@ bool has_changes(const view& where, int column, int row) {
 
 // Those of the blocks that were taken last; not known for a new size.
 picture<uint32_t> checksums(view* where, int columns, int rows, bool* known) {
-  const picture<uint32_t> sums(where->fields, "ColorCRC");
+  const picture<uint32_t> sums(where->fields, color_checksums);
   *known = sums.has_size(columns, rows);
-  extrafield* const field = extrafield_get_byname(&where->fields, "ColorCRC");
+  extrafield* const field = extrafield_get_byname(&where->fields, color_checksums);
   if (!field || *known) return sums;
   crcf_realloc(field, columns, rows);
   crcf_zero(field);
@@ -153,9 +153,10 @@ void view_widget::take_picture() {
   view* const where = shown();
   if (!where || !anchor()) return;
   anchor()->layout();  // what is seen depends on it
-  eyes from = {picture<rpix>(where->fields, "RB right"), {}, where->stereo_mode, inside().x, inside().y};
+  eyes from = {
+      picture<rpix>(where->fields, right_eye.pixels), {}, where->stereo_mode, inside().x, inside().y};
   if (!from.right.has_size(where->width, where->height)) return;
-  const picture<rpix> left(where->fields, "RB left");
+  const picture<rpix> left(where->fields, left_eye.pixels);
   from.left = from.mode != OFF && left.has_size(where->width, where->height) ? left : from.right;
 
   const int columns = (where->width + block - 1) / block, rows = (where->height + block - 1) / block;

@@ -37,7 +37,7 @@ struct shown_view {
     heard.clear();
     viewroot = curview = &where;
     extrafield_add(&where.fields, crcf_alloc(1, 1));
-    buffer = picture<rpix>(where.fields, "RB right");
+    buffer = picture<rpix>(where.fields, right_eye.pixels);
     REQUIRE(buffer.has_size(300, 200));
     std::fill_n(buffer.data, buffer.size(), rpix{0x1000, 0x2000, 0x3000, 0xffff, 0});
     widget = window.add(ggiWidgetCreateViewWidget(&where), {10, 20, 300, 200});
@@ -90,7 +90,7 @@ TEST_CASE("overlays draw into the merged picture") {
     bool control(std::string_view message, void* record) override {
       if (message != "X-OverlayRedraw") return false;
       const view& where = *static_cast<control_overlay*>(record)->view;
-      picture<rpix>(where.fields, "RB right")(5, 5) = {0xff00, 0xff00, 0xff00, 0xffff, 0};
+      picture<rpix>(where.fields, right_eye.pixels)(5, 5) = {0xff00, 0xff00, 0xff00, 0xffff, 0};
       return true;
     }
   };
@@ -106,7 +106,7 @@ TEST_CASE("overlays draw into the merged picture") {
 TEST_CASE("stereo pictures") {
   shown_view shown;
   shown.buffer(2, 1).r = 0xff00;
-  const picture<rpix> left = shown.where.pixels("RB left");
+  const picture<rpix> left = shown.where.pixels(left_eye.pixels);
   std::fill_n(left.data, left.size(), rpix{0x4000, 0, 0, 0xffff, 0});
   shown.where.stereo_mode = 4;  // side by side
   std::ranges::fill(shown.where.tiles, ~0u);

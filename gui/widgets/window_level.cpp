@@ -203,7 +203,7 @@ void window_level::draw(view&, const picture<rpix>& to, int x, int y) {
     }
   }
   view* const where = view_behind(this);
-  rasterbuf* const buffer = where ? extrafield_get_byname(&where->fields, "RB right") : nullptr;
+  rasterbuf* const buffer = where ? extrafield_get_byname(&where->fields, right_eye.pixels) : nullptr;
   if (!buffer) return;
   ground.a = 0xc000;
   for (const int i : {0, 1}) {

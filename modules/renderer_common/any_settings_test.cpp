@@ -112,7 +112,7 @@ TEST_CASE_FIXTURE(wild_world, "any settings make a frame that ends") {
     global_config.threads = number(0, 8);
     view_render_view(where);
   }
-  CHECK(picture<rpix>(currenderer->fields, "RB right").has_size(where->width, where->height));
+  CHECK(picture<rpix>(currenderer->fields, right_eye.pixels).has_size(where->width, where->height));
   lamina_del(plane);
   lamina_destroy(plane);
 }

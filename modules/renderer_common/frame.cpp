@@ -70,21 +70,13 @@ scene frame::at(const ef_vector& place) const {
 
 bool frame::find_buffers() {
   renderer_resize_rasterbufs_if_needed(where_, instance_);
-  const picture<rpix> pixels(instance_->fields, "RB right");
-  const picture<rvox> hits(instance_->fields, "RV right");
+  const picture<rpix> pixels(instance_->fields, right_eye.pixels);
+  const picture<rvox> hits(instance_->fields, right_eye.hits);
   return pixels.has_size(where_->width, where_->height) && hits.has_size(where_->width, where_->height);
 }
 
 void frame::clear() {
-  for (const char* const name : {"RB right", "RB left"}) {
-    if (rasterbuf* const buffer = extrafield_get_byname(&instance_->fields, name))
-      rasterbuf_fill_none(buffer);
-  }
-  for (const char* const name : {"RV right", "RV left"}) {
-    if (rendervoxfield* const buffer = extrafield_get_byname(&instance_->fields, name)) {
-      rendervoxfield_fill_none(buffer);
-    }
-  }
+  eye_buffers_clear(instance_->fields);
   std::ranges::fill(instance_->tiles, ~0U);
 }
 
@@ -150,8 +142,8 @@ void frame::draw_flat(const row_tracer& trace) {
     extrafield* const target = extrafield_get_byname(&instance_->fields, to);
     if (source && target) extrafield_simplecopy(source, target);
   };
-  copy("RB right", "RB left");
-  copy("RV right", "RV left");
+  copy(right_eye.pixels, left_eye.pixels);
+  copy(right_eye.hits, left_eye.hits);
 }
 
 // Quicker than std::fill_n() for elements that don't fit a register.
@@ -167,8 +159,9 @@ static void fill_row(T* row, int width, const T& value) {
 }
 
 void frame::draw_bands(int side, frame_pace* pace, const band_tracer& trace) {
-  const picture<rpix> pixels(instance_->fields, side > 0 ? "RB right" : "RB left");
-  const picture<rvox> hits(instance_->fields, side > 0 ? "RV right" : "RV left");
+  const eye_buffers& names = side > 0 ? right_eye : left_eye;
+  const picture<rpix> pixels(instance_->fields, names.pixels);
+  const picture<rvox> hits(instance_->fields, names.hits);
   const int width = where_->width, height = where_->height;
   if (!pixels.has_size(width, height) || !hits.has_size(width, height)) return;
 

@@ -196,8 +196,9 @@ inline int compare_with_plain(view* where, const plain_kernel& trace) {
     global_config.threads = workers;
     instance->type->renderframe(where, instance, RENDER_NORMAL);
     for (int side = where->stereo_mode ? 1 : 0; side >= (where->stereo_mode ? -1 : 0); side -= 2) {
-      const picture<rpix> pixels(instance->fields, side < 0 ? "RB left" : "RB right");
-      const picture<rvox> hits(instance->fields, side < 0 ? "RV left" : "RV right");
+      const eye_buffers& names = side < 0 ? left_eye : right_eye;
+      const picture<rpix> pixels(instance->fields, names.pixels);
+      const picture<rvox> hits(instance->fields, names.hits);
       const plain_scene scene(where, side);
       int wrong = 0;
       for (int y = 0; y < where->height; ++y) {

@@ -185,8 +185,8 @@ struct slice_world : view_world {
   // How many pixels show something.
   int compare(const plain_slice_fields& fields) const {
     instance->type->renderframe(where, instance, RENDER_NORMAL);
-    const picture<rpix> pixels(instance->fields, "RB right");
-    const picture<rvox> hits(instance->fields, "RV right");
+    const picture<rpix> pixels(instance->fields, right_eye.pixels);
+    const picture<rvox> hits(instance->fields, right_eye.hits);
     plain_slices plain(where, fields);
     int shown = 0, wrong = 0;
     for (int y = 0; y < where->height; ++y) {

@@ -103,7 +103,7 @@ int mod_command_tagsort_markc_renderer(cmdentry* row, cmd_context* context, char
 
   call.show_work();  // the last picture may show what another camera saw
   view* const where = call.current_view();
-  const picture<rpix> pixels(where ? where->fields : nullptr, "RB right");
+  const picture<rpix> pixels(where ? where->fields : nullptr, right_eye.pixels);
   if (!where || !pixels) return call.fail("The view has no picture.");
   if (options.only_visible) {
     return call.voxels_changed(mark_visible(&call, where, pixels, options.pixels, change));

@@ -112,7 +112,7 @@ TEST_CASE_FIXTURE(tagged_world, "cut planes, clip boxes and depth limits") {
 TEST_CASE_FIXTURE(tagged_world, "previews repeat the pixels that they leave out") {
   const auto draw = [&](int quality) {
     instance->type->renderframe(where, instance, quality);
-    const picture<rpix> pixels(instance->fields, "RB right");
+    const picture<rpix> pixels(instance->fields, right_eye.pixels);
     return std::vector<rpix>(pixels.data, pixels.data + pixels.size());
   };
   instance->rendermodenum = 6;

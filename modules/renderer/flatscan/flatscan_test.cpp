@@ -120,7 +120,7 @@ TEST_CASE_FIXTURE(plane_world, "slices of colours and directions") {
   instance->classes[volume->classmap[0x56]].opacity = 0xffff;
   const auto middle = [&] {
     instance->type->renderframe(where, instance, RENDER_NORMAL);
-    const rpix pixel = picture<rpix>(instance->fields, "RB right")(23, 19);
+    const rpix pixel = picture<rpix>(instance->fields, right_eye.pixels)(23, 19);
     return std::array{int{pixel.r}, int{pixel.g}, int{pixel.b}, int{pixel.a}};
   };
   instance->rendermodenum = 4;

@@ -10,8 +10,8 @@ TEST_CASE_FIXTURE(view_world, "a layer for overlays begins empty") {
   where->height = 5;
   const auto draw = [&] { instance->type->renderframe(where, instance, RENDER_NORMAL); };
   draw();
-  const picture<rpix> pixels(instance->fields, "RB right");
-  const picture<rvox> hits(instance->fields, "RV right");
+  const picture<rpix> pixels(instance->fields, right_eye.pixels);
+  const picture<rvox> hits(instance->fields, right_eye.hits);
   REQUIRE(pixels.has_size(10, 5));
   // As another renderer left them.
   pixels(3, 4) = {1, 2, 3, 4, 5};

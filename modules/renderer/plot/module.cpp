@@ -215,7 +215,7 @@ void plot_renderframe(view* where, renderer* instance, int quality) {
   next.clear();
   plot->scene_shown = global_state.scene_changes;
   find_ranges(plot, where);
-  for (const char* const side : {"RB right", "RB left"}) {
+  for (const char* const side : {right_eye.pixels, left_eye.pixels}) {
     const canvas over(extrafield_get_byname(&instance->fields, side));
     if (over) chart(over, *plot, letters->glyphs).draw(where);
   }

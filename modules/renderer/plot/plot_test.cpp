@@ -47,7 +47,7 @@ struct chart_world : view_world {
   }
   picture<rpix> draw() const {
     instance->type->renderframe(where, instance, RENDER_NORMAL);
-    return {instance->fields, "RB right"};
+    return {instance->fields, right_eye.pixels};
   }
   static char color(const rpix& pixel) {
     const bool r = pixel.r > 0x8000, g = pixel.g > 0x8000, b = pixel.b > 0x8000;
@@ -131,7 +131,7 @@ TEST_CASE_FIXTURE(chart_world, "the median, which takes noise out of bodies, lea
   add_curve("Main", {{0, 0, 0}, {0.5, 95, 0}, {1, 0, 0}});
   const picture<rpix> pixels = draw();
   const std::vector<rpix> before(pixels.data, pixels.data + pixels.size());
-  postprocess_median(where, instance, extrafield_get_byname(&instance->fields, "RB right"),
-                     extrafield_get_byname(&instance->fields, "RV right"));
+  postprocess_median(where, instance, extrafield_get_byname(&instance->fields, right_eye.pixels),
+                     extrafield_get_byname(&instance->fields, right_eye.hits));
   CHECK(std::ranges::equal(before, std::span(pixels.data, pixels.size())));
 }

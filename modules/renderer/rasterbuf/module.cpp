@@ -67,7 +67,7 @@ void rasterbuf_renderframe(view* where, renderer* instance, int quality) {
   settings->shown = field->version;
   // Before it is drawn over.
   std::vector<rpix> copy;
-  if (source.data == picture<rpix>(instance->fields, "RB right").data) {
+  if (source.data == picture<rpix>(instance->fields, right_eye.pixels).data) {
     copy.assign(source.data, source.data + source.size());
     source.data = copy.data();
   }

@@ -30,7 +30,7 @@ struct field_world : view_world {
   }
   picture<rpix> draw(int quality = RENDER_NORMAL) const {
     instance->type->renderframe(where, instance, quality);
-    return {instance->fields, "RB right"};
+    return {instance->fields, right_eye.pixels};
   }
   // Counts the pixels that show something, and those that show another element than `place` tells.
   template <class Place>
@@ -78,7 +78,7 @@ TEST_CASE_FIXTURE(field_world, "a field shows moved, turned and in another size"
 
 TEST_CASE_FIXTURE(field_world, "a renderer can show its own last picture, and far places are empty") {
   draw();
-  const picture<rpix> own(instance->fields, "RB right");
+  const picture<rpix> own(instance->fields, right_eye.pixels);
   const rpix before = own(3, 4);
   run("RB_FIELD", "\"RB right\"");
   run("RB_POS", "-2 -1");
@@ -91,7 +91,7 @@ TEST_CASE_FIXTURE(field_world, "a renderer can show its own last picture, and fa
     CHECK(draw()(1, 1) == rpix_nopix);
   }
   // Clicks must not meet what another renderer drew.
-  const picture<rvox> hits(instance->fields, "RV right");
+  const picture<rvox> hits(instance->fields, right_eye.hits);
   hits(2, 2) = {1, 2, 3};
   draw();
   CHECK(hits(2, 2) == rvox_novox);
@@ -109,7 +109,7 @@ TEST_CASE_FIXTURE(field_world, "pictures follow those of other views, but not th
     view_render();
     view_render();
     CHECK_FALSE((instance->changed & RENDERER_CHANGED));
-    extrafield_changed(own ? extrafield_get_byname(&where->fields, "RB right") : made);
+    extrafield_changed(own ? extrafield_get_byname(&where->fields, right_eye.pixels) : made);
     view_render();
     const bool marked = instance->changed & RENDERER_CHANGED;
     CHECK(marked == !own);

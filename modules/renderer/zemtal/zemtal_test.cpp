@@ -460,7 +460,7 @@ TEST_CASE_FIXTURE(marked_world, "pictures follow each field that changes") {
   }
   const auto draw = [&] {
     instance->type->renderframe(where, instance, RENDER_NORMAL);
-    const picture<rpix> pixels(instance->fields, "RB right");
+    const picture<rpix> pixels(instance->fields, right_eye.pixels);
     return std::vector<rpix>(pixels.data, pixels.data + pixels.size());
   };
   for (const int mode : {0, 8}) {
