@@ -106,7 +106,7 @@ int MirelMesh::cog(vector3* result) const {
     return true;
   });
   constexpr double smallest = 0.0001;
-  if (planar && 3 * twice_area > smallest) {
+  if (planar && std::abs(3 * twice_area) > smallest) {
     *result = x / (3 * twice_area) * u + y / (3 * twice_area) * v + dot(normal, first) * normal;
     return 2;
   }
