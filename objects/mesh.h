@@ -87,7 +87,7 @@ class ZT_API_CLASS MirelMesh : public MirelObject {
   // The vertex of a line entry; null where a line ends.
   const vector3* point_at(size_t entry) const;
 
-  void set_color(const ggi_color& wanted);  // once the mesh is listed; mesh_add() tells of an earlier one
+  void set_color(const ggi_color& wanted);  // of a listed mesh; before that, `color` will do
 
   ggi_color color = {0xffff, 0xffff, 0xffff, 0xffff};
   char color_text[32] = "ffff ffff ffff ffff";  // as scripts see it

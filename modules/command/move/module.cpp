@@ -35,7 +35,7 @@ int view_play(cmdentry* row, cmd_context* context, char* args) {
   stream file(open_path_stream(path.c_str()));
   char line[1024];
   if (!file || !fgets(line, sizeof line, file.get())) return call.fail("Can't read the file.");
-  // Whatever the line says, others have one of another length: their bytes would become a camera.
+  // The text may be another one, but the records begin behind as many bytes.
   if (strlen(line) != header_bytes) return call.fail("This is no file of camera positions.");
   posfile_stop(where);
   where->position_file = file.release();
