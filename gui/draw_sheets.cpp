@@ -198,6 +198,7 @@ class nurb_painter {
     if (flags & NURB_LABEL) {
       scene_.label(scene_.project(nurb_get_point(object_, {})), object_.label, object_.color);
     }
+    if (!nurb_can_be_drawn(object_)) return;
     if (object_.dims >= 2 && flags & (NURB_OUTER_SHEETS | NURB_INNER_SHEETS)) {
       for (const int fixed : {2, 1, 0}) draw_sheets(fixed);
     }

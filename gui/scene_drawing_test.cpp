@@ -1,5 +1,7 @@
 #include <doctest/doctest.h>
 
+#include <algorithm>
+
 #include "core/global_state.h"
 #include "gui/view_overlays.h"
 #include "objects/mesh.h"
@@ -141,7 +143,14 @@ TEST_CASE("surfaces are the same for any number of workers, and both eyes see th
   global_config.threads = before;
   CHECK(here.drawn() > 800);
   CHECK(here.drawn(left_eye.pixels) > 700);
-  nurb_del(sheet.get());
   spline_del(&patch);
   tristrip_del(&strip);
+  here.clear_picture();
+  view_draw_overlays(&here.where);
+  CHECK(here.drawn() > 0);
+  std::ranges::fill(sheet->grid, 200);  // each picture would take minutes
+  here.clear_picture();
+  view_draw_overlays(&here.where);
+  CHECK(here.drawn() == 0);
+  nurb_del(sheet.get());
 }

@@ -322,3 +322,8 @@ std::vector<double> nurb_samples(const nurb& object, int dimension) {
   for (int i = 0; i < count; ++i) samples.push_back(i / (count - 0.9999999));
   return samples;
 }
+
+bool nurb_can_be_drawn(const nurb& object) {
+  constexpr int64_t most = 1 << 20;  // about a second
+  return int64_t{object.grid[0]} * object.grid[1] * object.grid[2] <= most && std::ssize(object.cp) <= most;
+}

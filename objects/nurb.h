@@ -89,6 +89,8 @@ ZT_API vector3 nurb_estimate_center(const nurb& object);
 
 // The samples along a dimension. The last one lies just below 1.
 std::vector<double> nurb_samples(const nurb& object, int dimension);
+// Drawing goes through all samples and control points with each picture. Are they so few that nobody waits?
+ZT_API bool nurb_can_be_drawn(const nurb& object);
 
 // ---- Changes ----
 

@@ -32,6 +32,7 @@ struct scene_kind {
   const bitname* parts = nullptr;  // which there are
   int32_t& (*shown)(Object&) = nullptr;
   void (*paint)(Object&, const ggi_color& color) = nullptr;
+  bool (*can_be_drawn)(const Object&) = nullptr;
   // For those with control points. 1 when there is no such one.
   int (*move_point)(Object*, int point, const vector3& way) = nullptr;
 };
@@ -78,6 +79,7 @@ int show_object(cmdentry* row, cmd_context* context, char* args) {
   ggi_color color;
   if (painted) call.read("color", parse_getcolor_a, &color);
   if (call.answered()) return 0;
+  if (Kind.can_be_drawn && !Kind.can_be_drawn(*object)) return call.fail("Too many points to be drawn.");
   Kind.shown(*object) = shown;
   if (painted) Kind.paint(*object, color);
   return scene_changed(call);

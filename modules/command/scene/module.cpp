@@ -103,6 +103,7 @@ constexpr scene_kind<nurb> nurbs = {
     .parts = nurb_parts,
     .shown = [](nurb& object) -> int32_t& { return object.visflags; },
     .paint = [](nurb& object, const ggi_color& color) { object.color = color; },
+    .can_be_drawn = nurb_can_be_drawn,
     .move_point =
         [](nurb* object, int point, const vector3& way) {
           if (point >= std::ssize(object->cpref)) return 1;
@@ -307,13 +308,8 @@ int nurb_new(cmdentry* row, cmd_context* context, char* args) {
     lengths[dimensions++] = count + std::min(count, 4);  // cubic where there are enough points
   } while (!call.answered() && dimensions < 3 && call.rest());
   if (call.answered()) return 0;
-  std::unique_ptr<nurb> made(nurb_alloc(dimensions, lengths, counts));
-  // Each picture goes through all samples: about a second for the most.
-  constexpr int64_t most_samples = 1 << 20;
-  if (!made || int64_t{made->grid[0]} * made->grid[1] * made->grid[2] > most_samples) {
-    return call.fail("Too many control points.");
-  }
-  nurb* const object = made.release();
+  nurb* const object = nurb_alloc(dimensions, lengths, counts);
+  if (!object) return call.fail("Too many control points.");
   for (char* const text : {object->id, object->label}) snprintf(text, sizeof object->id, "%s", name.c_str());
   nurb_add(object);
   return added(call, name.c_str());
