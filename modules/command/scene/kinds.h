@@ -4,6 +4,7 @@
 // object's centre unless another one is given.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <string>
 
@@ -136,11 +137,13 @@ int transform_object(command_call& call, const char* numbers, Make&& make) {
   const view* const where = relative_view(call);
   auto* const object = read_object<Kind>(call);
   const vector3 values = read_vector(call, numbers);
-  vector3 centre = object ? Kind.centre(*object) : vector3{};
-  if (!call.answered() && call.rest()) centre = read_vector(call, "centre");
   if (!object || call.answered()) return 0;
   double matrix[9] = {};
   make(where, values, matrix);
+  const bool vanishes = std::all_of(matrix, matrix + 9, [](double factor) { return factor == 0; });
+  if (vanishes) return call.invalid(numbers);  // nothing brings it back
+  const vector3 centre = call.rest() ? read_vector(call, "centre") : Kind.centre(*object);
+  if (call.answered()) return 0;
   Kind.transform(object, about(centre, matrix));
   return scene_changed(call);
 }

@@ -191,6 +191,13 @@ constexpr scene_kind<voxelfield> volumes = {
 
 // ---- What makes them ----
 
+// Points are given as the current view shows the world.
+void take_frame_of_view(char (&frame)[65]) {
+  if (const char* const shown = curview ? view_get_FoR(curview) : nullptr) {
+    snprintf(frame, sizeof frame, "%s", shown);
+  }
+}
+
 int mesh_new(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([name [points]])", command_call::optional);
   if (!call.answered() && !call.rest()) return list_objects<meshes>(call);
@@ -202,9 +209,7 @@ int mesh_new(cmdentry* row, cmd_context* context, char* args) {
   currmesh = new MirelMesh;
   snprintf(currmesh->id, sizeof currmesh->id, "%s", id.c_str());
   currmesh->name = id;
-  if (const char* const frame = curview ? view_get_FoR(curview) : nullptr) {
-    snprintf(currmesh->FoR, sizeof currmesh->FoR, "%s", frame);
-  }
+  take_frame_of_view(currmesh->FoR);
   for (const vector3& point : points) currmesh->addVertexLine(point);
   mesh_add(currmesh);
   return added(call, id.c_str());
@@ -369,7 +374,7 @@ int strip_new(cmdentry* row, cmd_context* context, char* args) {
   forget_abort();
   std::unique_ptr<tristrip> strip = tristrip_create_mt(*volume, threshold);
   if (operation_aborted()) return call.stopped();
-  if (!strip) return call.fail("No surface made.");
+  if (!strip || strip->strip.empty()) return call.fail("No surface made.");
   if (angle > 0) tristrip_simplify(strip.get(), angle);
   snprintf(strip->name, sizeof strip->name, "%s", name.c_str());
   tristrip_add(strip.release());
@@ -382,6 +387,9 @@ int plane_new(cmdentry* row, cmd_context* context, char* args) {
   const std::string name = read_new_name(call);
   vector3 points[3];
   for (vector3& point : points) point = read_vector(call, "point");
+  lamina shape = {};
+  lamina_define_3points(&shape, &points[0], &points[1], &points[2]);
+  if (!call.answered() && shape.normal == vector3{}) call.invalid("point");  // all on one line
   if (call.answered()) return 0;
   lamina* plane = lamina_get_byname(name.c_str());
   if (!plane) {
@@ -389,7 +397,9 @@ int plane_new(cmdentry* row, cmd_context* context, char* args) {
     if (!plane) return call.fail("Not enough memory.");
     lamina_add(plane);
   }
-  lamina_define_3points(plane, &points[0], &points[1], &points[2]);
+  plane->normal = shape.normal;
+  plane->distance = shape.distance;
+  take_frame_of_view(plane->FrameOfReference);
   view_mark_all_for_rerender();
   return added(call, name.c_str());
 }
@@ -398,6 +408,7 @@ int registration_new(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([name from to])", command_call::optional);
   if (!call.answered() && !call.rest()) return list_objects<registrations>(call);
   const std::string name = read_new_name(call), from = call.word(64, "from"), to = call.word(64, "to");
+  if (!call.answered() && from == to) call.invalid("to");
   if (call.answered()) return 0;
   constexpr double unchanged[] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, nowhere[] = {0, 0, 0};
   const MRRegistration* const made =
