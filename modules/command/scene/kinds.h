@@ -60,14 +60,17 @@ inline int scene_changed(command_call& call) {
   return call.ok();
 }
 
-template <const auto& Kind>
-int delete_object(cmdentry* row, cmd_context* context, char* args) {
+template <const auto& Kind, auto Change>
+int change_object(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name)");
   auto* const object = read_object<Kind>(call);
   if (call.answered()) return 0;
-  Kind.end(object);
+  Change(object);
   return scene_changed(call);
 }
+
+template <const auto& Kind>
+constexpr cmd_handler delete_object = change_object<Kind, Kind.end>;
 
 template <const auto& Kind>
 int show_object(cmdentry* row, cmd_context* context, char* args) {

@@ -198,12 +198,20 @@ void take_frame_of_view(char (&frame)[65]) {
   }
 }
 
+std::vector<vector3> read_points(command_call& call) {
+  std::vector<vector3> points;
+  do {
+    points.push_back(read_vector(call, "points"));
+  } while (!call.answered() && call.rest());
+  return points;
+}
+
 int mesh_new(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([name [points]])", command_call::optional);
   if (!call.answered() && !call.rest()) return list_objects<meshes>(call);
   const std::string wanted = read_new_name(call);
   std::vector<vector3> points;
-  while (!call.answered() && call.rest()) points.push_back(read_vector(call, "points"));
+  if (call.rest()) points = read_points(call);
   if (call.answered()) return 0;
   const std::string id = free_name(wanted, sizeof MirelMesh::id - 1, mesh_get_byid);
   currmesh = new MirelMesh;
@@ -213,6 +221,35 @@ int mesh_new(cmdentry* row, cmd_context* context, char* args) {
   for (const vector3& point : points) currmesh->addVertexLine(point);
   mesh_add(currmesh);
   return added(call, id.c_str());
+}
+
+int mesh_go_on(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([-n] name points)");
+  bool anew = false;
+  while (call.option("n")) anew = true;
+  MirelMesh* const mesh = read_object<meshes>(call);
+  const std::vector<vector3> points = read_points(call);
+  if (call.answered()) return 0;
+  if (anew) mesh->addLine(-1);
+  for (const vector3& point : points) mesh->addVertexLine(point);
+  return scene_changed(call);
+}
+
+int mesh_delete(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([-p point] name)");
+  int point = -1;
+  while (call.option("p")) {
+    point = call.int_in(0, INT32_MAX, "-p point");
+    call.number_from(1);
+  }
+  MirelMesh* const mesh = read_object<meshes>(call);
+  if (call.answered()) return 0;
+  if (point < 0) {
+    mesh_del(mesh);
+  } else if (mesh->delvertex(point) != 0) {
+    return call.fail("No such point.");
+  }
+  return scene_changed(call);
 }
 
 int mesh_draw(cmdentry* row, cmd_context* context, char* args) {
@@ -423,13 +460,16 @@ int registration_new(cmdentry* row, cmd_context* context, char* args) {
 cmdentry mesh_commands[] = {
     cmd_section("# Meshes"),
     {"MESH_ADD", "Make a line through points, or list all meshes ([name [points]])", mesh_new},
-    {"MESH_DEL", "End a mesh (name)", delete_object<meshes>},
+    {"MESH_LINE", "Go on with the line of a mesh, or begin another ([-n] name points)", mesh_go_on},
+    {"MESH_DEL", "End a mesh, or take a point away ([-p point] name)", mesh_delete},
     {"MESH_MOVE", "Move a mesh ([-v] name vector)", move_object<meshes>},
     {"MESH_TURN", "Turn a mesh ([-v] name a b c [centre])", turn_object<meshes>},
     {"MESH_SCALE", "Stretch a mesh ([-v] name factors [centre])", scale_object<meshes>},
     {"MESH_SHOW", "Choose what is drawn of a mesh (name parts [color])", show_object<meshes>},
     {"MESH_LABEL", "Write a text beside a point of a mesh ([-udlrc] [-m marker] name point [text])",
      mesh_label_point},
+    {"MESH_FRONT", "Draw a mesh over all others (name)", change_object<meshes, mesh_to_front>},
+    {"MESH_BACK", "Draw a mesh below all others (name)", change_object<meshes, mesh_to_back>},
     {"MESH_MEASURE", "Measure the area inside of a mesh (name)", mesh_measure},
     {"MESH_SAVE", "Save a mesh as text or DXF (name file)", save_object<meshes, mesh_save>},
     {"MESH_DRAW", "Draw a mesh into the current picture (name)", mesh_draw},
