@@ -11,6 +11,7 @@
 #include "core/big_memory.h"
 #include "core/global_state.h"
 #include "core/parallel.h"
+#include "objects/spline.h"
 #include "volume/linked_list.h"
 
 nurb* nurbroot;
@@ -238,6 +239,14 @@ nurb* nurb_clone(const nurb& source) {
   *copy->id = '\0';
   for (size_t i = 0; i < copy->cpref.size(); ++i) copy->cpref[i] = static_cast<int>(i);
   return copy;
+}
+
+nurb nurb_of(const spline& patch) {
+  constexpr int lengths[] = {8, 8}, counts[] = {4, 4};
+  const std::unique_ptr<nurb> made(nurb_alloc(2, lengths, counts));
+  for (int i = 0; i < 16; ++i) made->cp[i] = {patch.points[i % 4][i / 4], 1};
+  made->grid[0] = made->grid[1] = patch.grid;
+  return *made;
 }
 
 int nurb_check_exists(const nurb* object) {

@@ -28,6 +28,8 @@ enum nurb_flags : uint32_t {
   NURB_ARROWS = 0x2000,  // tangents of curves, normals of surfaces
 };
 
+struct spline;
+
 struct control_point {
   vector3 weighted;  // the place times the weight
   double weight;
@@ -56,7 +58,8 @@ struct nurb {
 // A grid of control points over 0 to 100 along each dimension. Null for more than three dimensions, and when
 // a dimension has fewer control points than its order, or none.
 ZT_API nurb* nurb_alloc(int dims, const int* knotlen, const int* cpnum);
-ZT_API nurb* nurb_clone(const nurb& source);  // without the joins, the id and a place in the list
+ZT_API nurb* nurb_clone(const nurb& source);     // without the joins, the id and a place in the list
+ZT_API_CLASS nurb nurb_of(const spline& patch);  // the same surface, with the same samples
 
 // The list, newest first. It does not own its objects.
 ZT_API nurb* nurbroot;

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <memory>
 
+#include "objects/spline.h"
+#include "objects/tristrip.h"
 #include "volume/field_testing.h"
 
 namespace {
@@ -66,6 +68,30 @@ TEST_CASE("sheets are as thick as they are told") {
     CHECK(found.has(20, 20, 3));
     CHECK(found.has(20, 20, 5));
   });
+}
+
+TEST_CASE("strips are sheets without gaps at their folds") {
+  tristrip folded;  // a flat half and an upright one, with the edge at y = z = 10
+  folded.vertices = {{10, 30, 10}, {30, 30, 10}, {10, 10, 10}, {30, 10, 10}, {10, 10, 30}, {30, 10, 30}};
+  folded.strip = {0, 1, 2, 3, 4, 5};
+  with_workers([&] {
+    marks found;
+    tristrip_mark(folded, moved_by({}), 0, 2, &found);
+    CHECK(found.has(20, 25, 9));  // on the outer side
+    CHECK(found.has(20, 9, 25));
+    CHECK(found.has(20, 9, 9));
+    CHECK_FALSE(found.has(20, 25, 11));
+    CHECK_FALSE(found.has(20, 25, 7));
+  });
+}
+
+TEST_CASE("a patch has the shape of its NURBS object") {
+  spline patch;
+  patch.points[1][2].z = 90;
+  const nurb same = nurb_of(patch);
+  for (const double u : {0.0, 0.3, 0.9}) {
+    CHECK(length(nurb_get_point(same, {u, 0.7, 0}) - spline_get_cubic_3d(patch, u, 0.7)) < 1e-9);
+  }
 }
 
 TEST_CASE("lines lie where the flags say") {

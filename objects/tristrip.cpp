@@ -1,12 +1,17 @@
 #include "objects/tristrip.h"
 
+#include <algorithm>
+#include <array>
 #include <cstring>
 #include <iterator>
 #include <utility>
 
 #include "core/dicom_uid.h"
 #include "core/global_state.h"
+#include "core/parallel.h"
 #include "core/paths.h"
+#include "core/waitbar.h"
+#include "processing/solids.h"
 #include "volume/linked_list.h"
 
 tristrip* tristriproot;
@@ -90,6 +95,38 @@ void tristrip_strip2triangles(tristrip* strip) {
     if (colors.empty()) return;
     for (const size_t corner : corners) strip->stripcolors.push_back(colors[corner]);
     strip->stripcolors.emplace_back();
+  });
+}
+
+void tristrip_mark(const tristrip& strip, const affine_map& to_voxel, double from, double to,
+                   voxel_mask* marked) {
+  const std::vector<vector3>& vertices = strip.vertices;
+  std::vector<std::array<int32_t, 3>> triangles;
+  // Neighbours share the normals of their corners, so that no gaps open between them.
+  std::vector<vector3> normals(vertices.size(), vector3{});
+  each_triangle(strip, [&](size_t at, bool turned) {
+    std::array<int32_t, 3> corners = {strip.strip[at], strip.strip[at + 1], strip.strip[at + 2]};
+    if (std::ranges::max(corners) >= std::ssize(vertices)) return;
+    const vector3 &a = vertices[corners[0]], &b = vertices[corners[1]], &c = vertices[corners[2]];
+    const vector3 normal = turned ? cross(c - a, b - a) : cross(b - a, c - a);
+    for (const int32_t corner : corners) normals[corner] = normals[corner] + normal;
+    std::ranges::sort(corners);  // both sides of an edge then cut it along the same diagonal
+    triangles.push_back(corners);
+  });
+  for (vector3& normal : normals) {
+    if (const double size = length(normal); size > 0) normal = 1 / size * normal;
+  }
+  parallel_bands(std::ssize(triangles), 256, [&](int64_t first, int64_t last, int) {
+    if (abort_wanted()) return;
+    for (int64_t n = first; n < last; ++n) {
+      vector3 wedge[6];
+      for (int i = 0; i < 3; ++i) {
+        const int32_t corner = triangles[n][i];
+        wedge[i] = vertices[corner] + from * normals[corner];
+        wedge[i + 3] = vertices[corner] + to * normals[corner];
+      }
+      voxel_mark_3d_triprism(to_voxel, wedge, marked);
+    }
   });
 }
 

@@ -11,6 +11,8 @@
 #include "core/vectors.h"
 #include "platform/ggi.h"
 
+class voxel_mask;
+
 enum tristrip_flags : uint32_t {
   STRIP_FRONT_EDGES = 0x1,  // where they lie in front of the picture
   STRIP_BACK_EDGES = 0x2,   // and behind it
@@ -61,6 +63,11 @@ ZT_API void tristrip_strip2triangles(tristrip* strip);
 // Shapes it into the parallelogram between two edges from a corner.
 ZT_API void tristrip_FRAME_make(tristrip* strip, const vector3& corner, const vector3& edge1,
                                 const vector3& edge2, const ggi_color* color);
+
+// Adds the voxels of a sheet along the surface to a mask, as objects/nurb_marking.h does. It reaches from one
+// distance to another, towards the side from which the triangles turn left.
+ZT_API_CLASS void tristrip_mark(const tristrip& strip, const affine_map& to_voxel, double from, double to,
+                                voxel_mask* marked);
 
 // Calls body(at, turned) for each triangle with the place of its first entry, and whether its second and
 // third corner change places.

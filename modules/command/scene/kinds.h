@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <span>
 #include <string>
 
 #include "commands/command_call.h"
@@ -34,6 +36,8 @@ struct scene_kind {
   int32_t& (*shown)(Object&) = nullptr;
   void (*paint)(Object&, const ggi_color& color) = nullptr;
   bool (*can_be_drawn)(const Object&) = nullptr;
+  // For those that are drawn and marked as a grid: how many samples they have each way.
+  std::span<int32_t> (*grid)(Object&) = nullptr;
   // For those with control points. 1 when there is no such one.
   int (*move_point)(Object*, int point, const vector3& way) = nullptr;
 };
@@ -86,6 +90,22 @@ int show_object(cmdentry* row, cmd_context* context, char* args) {
   if (Kind.can_be_drawn && !Kind.can_be_drawn(*object)) return call.fail("Too many points to be drawn.");
   Kind.shown(*object) = shown;
   if (painted) Kind.paint(*object, color);
+  return scene_changed(call);
+}
+
+template <const auto& Kind>
+int refine_object(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name samples...)");
+  auto* const object = read_object<Kind>(call);
+  if (call.answered()) return 0;
+  const std::span<int32_t> grid = Kind.grid(*object);
+  int counts[3] = {};
+  for (size_t i = 0; i < grid.size(); ++i) {
+    const std::optional<int> before = i > 0 ? std::optional(counts[i - 1]) : std::nullopt;
+    counts[i] = call.int_in(2, 1000, "samples=2..1000", before);
+  }
+  if (call.answered()) return 0;
+  std::copy_n(counts, grid.size(), grid.begin());
   return scene_changed(call);
 }
 

@@ -18,6 +18,7 @@
 #include "objects/nurb_marking.h"
 #include "objects/spline.h"
 #include "view/lamina.h"
+#include "view/volumes_in_view.h"
 
 ZT_MODULE(command, scene);
 
@@ -84,6 +85,7 @@ constexpr scene_kind<spline> patches = {
     .parts = patch_parts,
     .shown = [](spline& patch) -> int32_t& { return patch.visflags; },
     .paint = [](spline& patch, const ggi_color& color) { patch.color = color; },
+    .grid = [](spline& patch) { return std::span(&patch.grid, 1); },
     .move_point =
         [](spline* patch, int point, const vector3& way) {
           if (point < 16) spline_move(patch, point / 4, point % 4, way);
@@ -104,6 +106,7 @@ constexpr scene_kind<nurb> nurbs = {
     .shown = [](nurb& object) -> int32_t& { return object.visflags; },
     .paint = [](nurb& object, const ggi_color& color) { object.color = color; },
     .can_be_drawn = nurb_can_be_drawn,
+    .grid = [](nurb& object) { return std::span(object.grid, object.dims); },
     .move_point =
         [](nurb* object, int point, const vector3& way) {
           if (point >= std::ssize(object->cpref)) return 1;
@@ -357,11 +360,25 @@ int nurb_new(cmdentry* row, cmd_context* context, char* args) {
   return added(call, name.c_str());
 }
 
-int nurb_mark(cmdentry* row, cmd_context* context, char* args) {
+// How far the sheets that are marked reach along their normals.
+struct sheet_range {
+  double from = -1, to = 1;
+
+  void read(command_call& call) {
+    from = call.double_in(-1e6, 1e6, "-w from");
+    to = call.double_in(-1e6, 1e6, "-w to");
+  }
+};
+
+const nurb& shape_of(const nurb& object) { return object; }
+nurb shape_of(const spline& patch) { return nurb_of(patch); }
+
+template <const auto& Kind>
+int mark_object(cmdentry* row, cmd_context* context, char* args) {
   voxel_call call(row, context, args, "([-l depth|-s depth] [-w from to] name [fromset [toset]])");
   call.writes("Class");
   uint32_t lines = 0, sheets = 0;
-  double from = -1, to = 1;
+  sheet_range range;
   while (const char option = call.option("lsw")) {
     call.number_from(1);
     if (option == 'l') {
@@ -370,21 +387,41 @@ int nurb_mark(cmdentry* row, cmd_context* context, char* args) {
       sheets = call.uint_in(1, 2, "-s depth=1..2") == 1 ? NURB_OUTER_SHEETS
                                                         : NURB_OUTER_SHEETS | NURB_INNER_SHEETS;
     } else {
-      from = call.double_in(-1e6, 1e6, "-w from");
-      to = call.double_in(-1e6, 1e6, "-w to");
+      range.read(call);
     }
   }
   call.number_from(1);
-  const nurb* const object = read_object<nurbs>(call);
+  const auto* const object = read_object<Kind>(call);
   const class_change change = call.class_map("No valid input/output classes.");
   if (call.answered()) return 0;
-  if (!lines && !sheets && object->dims == 1) lines = NURB_EDGE_LINES;
-  if (!lines && !sheets && object->dims == 2) sheets = NURB_OUTER_SHEETS;
+  const nurb& shape = shape_of(*object);
+  if (!lines && !sheets && shape.dims == 1) lines = NURB_EDGE_LINES;
+  if (!lines && !sheets && shape.dims == 2) sheets = NURB_OUTER_SHEETS;
   const affine_map to_voxel = world_to_voxel(*call.volume());
   return call.remark_found(change, [&](const voxel_block&, const voxel_mask& members, voxel_mask* found) {
-    if (lines) nurb_mark_lines(*object, to_voxel, lines, found);
-    if (sheets) nurb_mark_surfaces(*object, to_voxel, sheets, from, to, found);
-    if (!lines && !sheets) nurb_mark_volume(*object, to_voxel, found);
+    if (lines) nurb_mark_lines(shape, to_voxel, lines, found);
+    if (sheets) nurb_mark_surfaces(shape, to_voxel, sheets, range.from, range.to, found);
+    if (!lines && !sheets) nurb_mark_volume(shape, to_voxel, found);
+    found->keep(members);
+    if (operation_aborted()) found->clear();
+  });
+}
+
+int strip_mark(cmdentry* row, cmd_context* context, char* args) {
+  voxel_call call(row, context, args, "([-w from to] name [fromset [toset]])");
+  call.writes("Class");
+  sheet_range range;
+  while (call.option("w")) {
+    call.number_from(1);
+    range.read(call);
+  }
+  call.number_from(1);
+  const tristrip* const strip = read_object<strips>(call);
+  const class_change change = call.class_map("No valid input/output classes.");
+  if (call.answered()) return 0;
+  const affine_map to_voxel = world_to_voxel(*call.volume(), strip->FoR);
+  return call.remark_found(change, [&](const voxel_block&, const voxel_mask& members, voxel_mask* found) {
+    tristrip_mark(*strip, to_voxel, range.from, range.to, found);
     found->keep(members);
     if (operation_aborted()) found->clear();
   });
@@ -484,6 +521,10 @@ cmdentry patch_commands[] = {
     {"SPLINE_TURN", "Turn a patch ([-v] name a b c [centre])", turn_object<patches>},
     {"SPLINE_SCALE", "Stretch a patch ([-v] name factors [centre])", scale_object<patches>},
     {"SPLINE_SHOW", "Choose what is drawn of a patch (name parts [color])", show_object<patches>},
+    {"SPLINE_GRID", "Choose how finely a patch is drawn and marked (name samples)", refine_object<patches>},
+    voxel_command("SPLINE_MARK",
+                  "Mark the voxels of a patch ([-l depth|-s depth] [-w from to] name [from [to]])",
+                  mark_object<patches>),
     {},
 };
 
@@ -493,12 +534,14 @@ cmdentry nurb_commands[] = {
     {"NURB_DEL", "End a NURBS object (name)", delete_object<nurbs>},
     {"NURB_MOVE", "Move a NURBS object, or bend it ([-v] [-p point] name vector)", move_object<nurbs>},
     {"NURB_KNOT", "Add control points without a change of form (name axis place)", nurb_knot},
+    {"NURB_GRID", "Choose how finely an object is drawn and marked (name samples [samples [samples]])",
+     refine_object<nurbs>},
     {"NURB_SHOW", "Choose what is drawn of a NURBS object (name parts [color])", show_object<nurbs>},
     {"NURB_TURN", "Turn a NURBS object ([-v] name a b c [centre])", turn_object<nurbs>},
     {"NURB_SCALE", "Stretch a NURBS object ([-v] name factors [centre])", scale_object<nurbs>},
     voxel_command("NURB_MARK",
                   "Mark the voxels of a NURBS object ([-l depth|-s depth] [-w from to] name [from [to]])",
-                  nurb_mark),
+                  mark_object<nurbs>),
     {},
 };
 
@@ -511,6 +554,7 @@ cmdentry strip_commands[] = {
     {"STRIP_TURN", "Turn a strip ([-v] name a b c [centre])", turn_object<strips>},
     {"STRIP_SCALE", "Stretch a strip ([-v] name factors [centre])", scale_object<strips>},
     {"STRIP_SHOW", "Choose what is drawn of a strip (name parts [color])", show_object<strips>},
+    voxel_command("STRIP_MARK", "Mark the voxels along a strip ([-w from to] name [from [to]])", strip_mark),
     {"STRIP_SAVE", "Save a strip as text, STL or DXF (name file)", save_object<strips, tristrip_save>},
     {},
 };
