@@ -342,6 +342,11 @@ int patch_new(cmdentry* row, cmd_context* context, char* args) {
   return added(call, name.c_str());
 }
 
+void add_nurb(nurb* object, const std::string& name) {
+  for (char* const text : {object->id, object->label}) snprintf(text, sizeof object->id, "%s", name.c_str());
+  nurb_add(object);
+}
+
 int nurb_new(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([name count [count [count]]])", command_call::optional);
   if (!call.answered() && !call.rest()) return list_objects<nurbs>(call);
@@ -355,8 +360,7 @@ int nurb_new(cmdentry* row, cmd_context* context, char* args) {
   if (call.answered()) return 0;
   nurb* const object = nurb_alloc(dimensions, lengths, counts);
   if (!object) return call.fail("Too many control points.");
-  for (char* const text : {object->id, object->label}) snprintf(text, sizeof object->id, "%s", name.c_str());
-  nurb_add(object);
+  add_nurb(object, name);
   return added(call, name.c_str());
 }
 
@@ -427,14 +431,90 @@ int strip_mark(cmdentry* row, cmd_context* context, char* args) {
   });
 }
 
+int nurb_copy(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name copy)");
+  const nurb* const object = read_object<nurbs>(call);
+  const std::string name = free_name(read_new_name(call), sizeof nurb::id - 1, nurb_get_byid);
+  if (call.answered()) return 0;
+  nurb* const copy = nurb_clone(*object);
+  copy->cpref = object->cpref;  // what is joined lies elsewhere without it
+  add_nurb(copy, name);
+  return added(call, name.c_str());
+}
+
 int nurb_knot(cmdentry* row, cmd_context* context, char* args) {
-  command_call call(row, context, args, "(name axis place)");
+  command_call call(row, context, args, "([-e|-p] name axis [place])");
+  void (*even_knots)(nurb*, int) = nullptr;
+  while (const char option = call.option("ep")) {
+    even_knots = option == 'e' ? nurb_setknotvec_normal : nurb_setknotvec_periodic;
+  }
   nurb* const object = read_object<nurbs>(call);
   const int axis = call.int_in(0, object ? object->dims - 1 : 0, "axis");
+  if (even_knots) {
+    if (call.answered()) return 0;
+    even_knots(object, axis);
+    return scene_changed(call);
+  }
   const double place = call.double_in(0, 1, "place=0..1");
   if (call.answered()) return 0;
-  return nurb_insert_knot(object, axis, place) == 0 ? scene_changed(call)
-                                                    : call.fail("No room for a knot there.");
+  const nurb before = *object;
+  nurb_unjoin_all(object);  // while joined points are where they are seen
+  if (nurb_insert_knot(object, axis, place) == 0) return scene_changed(call);
+  *object = before;
+  return call.fail("No room for a knot there.");
+}
+
+int read_point(command_call& call, const nurb* object, const char* what) {
+  return call.int_in(0, object ? static_cast<int>(object->cp.size()) - 1 : 0, what);
+}
+
+int nurb_join(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name [point other])");
+  nurb* const object = read_object<nurbs>(call);
+  if (!call.answered() && !call.rest()) {
+    nurb_unjoin_all(object);
+    return scene_changed(call);
+  }
+  const int point = read_point(call, object, "point"), other = read_point(call, object, "other");
+  if (call.answered()) return 0;
+  // Those that were joined to the point come along.
+  std::ranges::replace(object->cpref, int{object->cpref[point]}, int{object->cpref[other]});
+  return scene_changed(call);
+}
+
+int nurb_weigh(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name point weight)");
+  nurb* const object = read_object<nurbs>(call);
+  const int number = read_point(call, object, "point");
+  const double weight = call.double_in(0.001, 1000, "weight=0.001..1000");
+  if (call.answered()) return 0;
+  control_point& point = object->cp[object->cpref[number]];
+  point = {weight * point.place(), weight};
+  return scene_changed(call);
+}
+
+int nurb_flatten(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name [parts])");
+  nurb* const object = read_object<nurbs>(call);
+  static constexpr bitname parts[] = {{"Edges", 1}, {"Faces", 2}, {"Inner", 4}, {nullptr, 0}};
+  int where = 7;
+  if (!call.answered() && call.rest()) call.read("parts", parse_getnamedbits, &where, parts);
+  if (call.answered()) return 0;
+  const std::vector<int> joined = object->cpref;
+  nurb_unjoin_all(object);  // so that all points are where they are seen
+  nurb_trapez(object, where);
+  object->cpref = joined;
+  return scene_changed(call);
+}
+
+int patch_flatten(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "([-i] name)");
+  bool only_inner = false;
+  while (call.option("i")) only_inner = true;
+  spline* const patch = read_object<patches>(call);
+  if (call.answered()) return 0;
+  (only_inner ? spline_autoinner : spline_trapez)(patch);
+  return scene_changed(call);
 }
 
 int strip_new(cmdentry* row, cmd_context* context, char* args) {
@@ -520,6 +600,7 @@ cmdentry patch_commands[] = {
     {"SPLINE_MOVE", "Move a patch, or bend it ([-v] [-p point] name vector)", move_object<patches>},
     {"SPLINE_TURN", "Turn a patch ([-v] name a b c [centre])", turn_object<patches>},
     {"SPLINE_SCALE", "Stretch a patch ([-v] name factors [centre])", scale_object<patches>},
+    {"SPLINE_FLAT", "Flatten a patch between its corners, or its middle ([-i] name)", patch_flatten},
     {"SPLINE_SHOW", "Choose what is drawn of a patch (name parts [color])", show_object<patches>},
     {"SPLINE_GRID", "Choose how finely a patch is drawn and marked (name samples)", refine_object<patches>},
     voxel_command("SPLINE_MARK",
@@ -533,7 +614,12 @@ cmdentry nurb_commands[] = {
     {"NURB_ADD", "Make a curve, surface or solid, or list all ([name count [count [count]]])", nurb_new},
     {"NURB_DEL", "End a NURBS object (name)", delete_object<nurbs>},
     {"NURB_MOVE", "Move a NURBS object, or bend it ([-v] [-p point] name vector)", move_object<nurbs>},
-    {"NURB_KNOT", "Add control points without a change of form (name axis place)", nurb_knot},
+    {"NURB_COPY", "Copy a NURBS object (name copy)", nurb_copy},
+    {"NURB_KNOT", "Add control points without a change of form, or space them ([-e|-p] name axis [place])",
+     nurb_knot},
+    {"NURB_JOIN", "Let control points move together, or part all (name [point other])", nurb_join},
+    {"NURB_WEIGHT", "Let a control point attract more or less (name point weight)", nurb_weigh},
+    {"NURB_FLAT", "Flatten a NURBS object between its corners (name [parts])", nurb_flatten},
     {"NURB_GRID", "Choose how finely an object is drawn and marked (name samples [samples [samples]])",
      refine_object<nurbs>},
     {"NURB_SHOW", "Choose what is drawn of a NURBS object (name parts [color])", show_object<nurbs>},
