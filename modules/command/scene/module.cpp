@@ -144,6 +144,11 @@ constexpr scene_kind<lamina> planes = {
     .frame = [](const lamina& plane) -> const char* { return plane.FrameOfReference; },
 };
 
+void turn_round(lamina* plane) {
+  lamina_flip(plane);
+  view_mark_all_for_rerender();
+}
+
 // Registrations lie in the list with the way back in front of the way there.
 MRRegistration* way_there(MRRegistration* half) {
   MRRegistration* const next = half ? half->next : nullptr;
@@ -535,6 +540,17 @@ int strip_new(cmdentry* row, cmd_context* context, char* args) {
   return added(call, name.c_str());
 }
 
+int strip_simplify(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(name angle [distance])");
+  tristrip* const strip = read_object<strips>(call);
+  const double angle = call.double_in(0, 180, "angle=0..180");
+  const double distance = call.double_in(0, 1e6, "distance", 0.001);
+  if (call.answered()) return 0;
+  tristrip_dedupe_vertices(strip, distance);
+  if (angle > 0) tristrip_simplify(strip, angle);
+  return scene_changed(call);
+}
+
 int plane_new(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([name point point point])", command_call::optional);
   if (!call.answered() && !call.rest()) return list_objects<planes>(call);
@@ -640,6 +656,8 @@ cmdentry strip_commands[] = {
     {"STRIP_TURN", "Turn a strip ([-v] name a b c [centre])", turn_object<strips>},
     {"STRIP_SCALE", "Stretch a strip ([-v] name factors [centre])", scale_object<strips>},
     {"STRIP_SHOW", "Choose what is drawn of a strip (name parts [color])", show_object<strips>},
+    {"STRIP_SIMPLIFY", "Leave out corners of a strip where it hardly turns (name angle [distance])",
+     strip_simplify},
     voxel_command("STRIP_MARK", "Mark the voxels along a strip ([-w from to] name [from [to]])", strip_mark),
     {"STRIP_SAVE", "Save a strip as text, STL or DXF (name file)", save_object<strips, tristrip_save>},
     {},
@@ -648,6 +666,7 @@ cmdentry strip_commands[] = {
 cmdentry place_commands[] = {
     cmd_section("# Cut planes"),
     {"LAMINA_ADD", "Define a cut plane by three points, or list all ([name point point point])", plane_new},
+    {"LAMINA_FLIP", "Cut away the other side of a plane (name)", change_object<planes, turn_round>},
     {"LAMINA_DEL", "End a cut plane (name)", delete_object<planes>},
     {"LAMINA_MOVE", "Move a cut plane ([-v] name vector)", move_object<planes>},
     {"LAMINA_TURN", "Turn a cut plane ([-v] name a b c [centre])", turn_object<planes>},
