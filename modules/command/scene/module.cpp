@@ -577,7 +577,9 @@ int plane_new(cmdentry* row, cmd_context* context, char* args) {
 int registration_new(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([name from to])", command_call::optional);
   if (!call.answered() && !call.rest()) return list_objects<registrations>(call);
-  const std::string name = read_new_name(call), from = call.word(64, "from"), to = call.word(64, "to");
+  const std::string name =
+      free_name(read_new_name(call), sizeof MRRegistration::name - 1, MRRegistrationFindByName);
+  const std::string from = call.word(64, "from"), to = call.word(64, "to");
   if (!call.answered() && from == to) call.invalid("to");
   if (call.answered()) return 0;
   constexpr double unchanged[] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, nowhere[] = {0, 0, 0};
