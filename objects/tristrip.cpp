@@ -101,31 +101,37 @@ void tristrip_strip2triangles(tristrip* strip) {
 void tristrip_mark(const tristrip& strip, const affine_map& to_voxel, double from, double to,
                    voxel_mask* marked) {
   const std::vector<vector3>& vertices = strip.vertices;
-  std::vector<std::array<int32_t, 3>> triangles;
-  // Neighbours share the normals of their corners, so that no gaps open between them.
-  std::vector<vector3> normals(vertices.size(), vector3{});
+  struct triangle {
+    std::array<int32_t, 3> corners;
+    vector3 normal;
+  };
+  std::vector<triangle> triangles;
+  std::vector<vector3> normals(vertices.size(), vector3{});  // of the corners, from all triangles around
+  const auto unit = [](const vector3& v) { return length(v) > 0 ? 1 / length(v) * v : v; };
   each_triangle(strip, [&](size_t at, bool turned) {
     std::array<int32_t, 3> corners = {strip.strip[at], strip.strip[at + 1], strip.strip[at + 2]};
     if (std::ranges::max(corners) >= std::ssize(vertices)) return;
     const vector3 &a = vertices[corners[0]], &b = vertices[corners[1]], &c = vertices[corners[2]];
     const vector3 normal = turned ? cross(c - a, b - a) : cross(b - a, c - a);
     for (const int32_t corner : corners) normals[corner] = normals[corner] + normal;
-    std::ranges::sort(corners);  // both sides of an edge then cut it along the same diagonal
-    triangles.push_back(corners);
+    std::ranges::sort(corners);  // neighbours then part what they share along the same diagonal
+    triangles.push_back({corners, unit(normal)});
   });
-  for (vector3& normal : normals) {
-    if (const double size = length(normal); size > 0) normal = 1 / size * normal;
-  }
+  std::ranges::transform(normals, normals.begin(), unit);
   parallel_bands(std::ssize(triangles), 256, [&](int64_t first, int64_t last, int) {
     if (abort_wanted()) return;
     for (int64_t n = first; n < last; ++n) {
-      vector3 wedge[6];
+      const auto& [corners, normal] = triangles[n];
+      vector3 straight[6], leaning[6];
       for (int i = 0; i < 3; ++i) {
-        const int32_t corner = triangles[n][i];
-        wedge[i] = vertices[corner] + from * normals[corner];
-        wedge[i + 3] = vertices[corner] + to * normals[corner];
+        const vector3 &corner = vertices[corners[i]], &shared = normals[corners[i]];
+        straight[i] = corner + from * normal;
+        straight[i + 3] = corner + to * normal;
+        leaning[i] = corner + from * shared;
+        leaning[i + 3] = corner + to * shared;
       }
-      voxel_mark_3d_triprism(to_voxel, wedge, marked);
+      voxel_mark_3d_triprism(to_voxel, straight, marked);
+      voxel_mark_3d_triprism(to_voxel, leaning, marked);  // closes the gaps at folds
     }
   });
 }

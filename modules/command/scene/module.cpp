@@ -428,7 +428,8 @@ int strip_mark(cmdentry* row, cmd_context* context, char* args) {
   const tristrip* const strip = read_object<strips>(call);
   const class_change change = call.class_map("No valid input/output classes.");
   if (call.answered()) return 0;
-  const affine_map to_voxel = world_to_voxel(*call.volume(), strip->FoR);
+  affine_map to_voxel = world_to_voxel(*call.volume(), strip->FoR);
+  to_voxel.offset = to_voxel.offset - vector3{0.5, 0.5, 0.5};  // surfaces go around the middles of voxels
   return call.remark_found(change, [&](const voxel_block&, const voxel_mask& members, voxel_mask* found) {
     tristrip_mark(*strip, to_voxel, range.from, range.to, found);
     found->keep(members);
