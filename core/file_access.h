@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "core/export.h"
@@ -100,11 +101,9 @@ class saved_file {
 
   explicit operator bool() const { return stream_; }
   FILE* stream() const { return stream_; }
-  bool commit() {
-    FILE* const stream = stream_;
-    stream_ = nullptr;
-    return fileio_close(stream) == 0;
-  }
+  bool commit() { return fileio_close(std::exchange(stream_, nullptr)) == 0; }
+  // Leaves the rest to a set.
+  bool finish(saved_set& together) { return together.finish(std::exchange(stream_, nullptr)); }
 
  private:
   FILE* stream_;

@@ -8,10 +8,11 @@
 #include "volume/field_access.h"
 #include "volume/placement.h"
 
-// The header's path with another ending.
+// The header's path with another ending: the two must differ.
 static std::string raw_path(std::string path) {
   const size_t name = path.rfind('/') + 1;
-  if (path.size() - name > 4 && path[path.size() - 4] == '.') path.resize(path.size() - 4);
+  const bool has_ending = path.size() - name > 4 && path[path.size() - 4] == '.';
+  if (has_ending && !path.ends_with(".raw")) path.resize(path.size() - 4);
   return path + ".raw";
 }
 
@@ -46,11 +47,11 @@ static void write_header(FILE* stream, const voxelfield& volume, const std::stri
 
 int save_metaimage(const char* path) {
   if (!volume_getfield_checksize_defpath("Class", EF_U8)) return FILE_NO_FIELD;
-  saved_file header(path);
-  if (!header) return FILE_NOT_OPENED_TO_SAVE;
   const std::string raw = raw_path(path);
+  saved_file header(path), classes(raw.c_str());
+  if (!header || !classes) return FILE_NOT_OPENED_TO_SAVE;
   write_header(header.stream(), *curvoxelfield, raw);
-  const int result = voxel_save_class(raw.c_str(), 2);
-  if (result != 0) return result;
-  return header.commit() ? 0 : int{FILE_NOT_WRITTEN};
+  saved_set pair;
+  const bool written = write_classes(classes.stream()) && classes.finish(pair) && header.finish(pair);
+  return written && pair.commit() ? 0 : int{FILE_NOT_WRITTEN};
 }

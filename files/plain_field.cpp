@@ -51,6 +51,14 @@ extrafield* find_field() {
 std::string title(const char* verb, const char* what) { return std::string(verb) + " " + what + "."; }
 
 template <class T>
+bool write_values(FILE* stream, const extrafield& field) {
+  const T* const values = field.plane<T>();
+  return write_blocks(
+      stream, sizeof(T), curvoxelfield->mult[2], title("Saving", plain_format<T>::name).c_str(),
+      [&](void* block, size_t first, size_t count) { memcpy(block, values + first, count * sizeof(T)); });
+}
+
+template <class T>
 int save_field(const char* path, bool with_header) {
   const extrafield* const field = find_field<T>();
   if (!field) return FILE_NO_FIELD;
@@ -60,11 +68,7 @@ int save_field(const char* path, bool with_header) {
   if (with_header) {
     fprintf(file.stream(), "%s%d %d %d\n\n", plain_format<T>::first_line, size[0], size[1], size[2]);
   }
-  const T* const values = field->plane<T>();
-  const bool written = write_blocks(
-      file.stream(), sizeof(T), curvoxelfield->mult[2], title("Saving", plain_format<T>::name).c_str(),
-      [&](void* block, size_t first, size_t count) { memcpy(block, values + first, count * sizeof(T)); });
-  return written && file.commit() ? 0 : int{FILE_NOT_WRITTEN};
+  return write_values<T>(file.stream(), *field) && file.commit() ? 0 : int{FILE_NOT_WRITTEN};
 }
 
 int bad_format(const char* message, const char* name) {
@@ -184,6 +188,11 @@ void field_merged(extrafield* field) {
 int voxel_save_grey(voxelfield* volume, const char* path, int nifti) {
   if (nifti == 1) return voxel_save_grey_NIFTI(volume, path);
   return nifti == 0 ? save_field<uint16_t>(path, true) : int{FILE_NO_FIELD};
+}
+
+bool write_classes(FILE* stream) {
+  const extrafield* const field = find_field<uint8_t>();
+  return field && write_values<uint8_t>(stream, *field);
 }
 
 int voxel_save_class(const char* path, int meta_image) {

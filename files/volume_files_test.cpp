@@ -399,6 +399,18 @@ TEST_CASE("fields of their own: GREY16 and CLASS8") {
   CHECK(values<uint8_t>("Class") == classes);
 }
 
+TEST_CASE("the classes of a MetaImage lie beside its header") {
+  const file_world world;
+  make_volume("Main", sizes(2, 2, 1));
+  fill(curvoxelfield);
+  const std::pair<const char*, const char*> files[] = {{"a.mhd", "a.raw"}, {"b.raw", "b.raw.raw"}};
+  for (const auto& [header, data] : files) {
+    REQUIRE(voxel_save_class(world.path(header).c_str(), 1) == 0);
+    CHECK(world.read(header).ends_with("\nElementDataFile = "s + data + "\n"));
+    CHECK(world.read(data) == "\0\7\16\25"s);
+  }
+}
+
 TEST_CASE("rules for merging values") {
   const struct {
     int rule;
