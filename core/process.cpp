@@ -2,15 +2,18 @@
 
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
+#include <sstream>
 #include <system_error>
 #include <thread>
 
 #include "core/asker.h"
+#include "core/log.h"
 
 namespace {
 
@@ -100,6 +103,10 @@ bool spawn_process(const std::vector<std::string>& arguments, const spawn_option
                  {options.pipe_out, options.out, &child->out},
                  {options.pipe_err, options.err, &child->err}};
   int error = arguments.empty() ? EINVAL : 0;
+  if (options.log_err) {
+    child->messages = memfd_create("messages", MFD_CLOEXEC);
+    if (child->messages >= 0) start.connect(STDERR_FILENO, child->messages);
+  }
   for (int i = 0; i < 3 && !error; ++i) {
     if (streams[i].piped) {
       if (!start.connect_pipe(i, streams[i].parent_end)) error = errno;
@@ -113,6 +120,7 @@ bool spawn_process(const std::vector<std::string>& arguments, const spawn_option
     return true;
   }
   for (const auto& stream : streams) close_descriptor(stream.parent_end);
+  close_descriptor(&child->messages);
   child->pid = -1;
   errno = error;
   return false;
@@ -125,15 +133,30 @@ int wait_process(child_process& child) {
   if (child.pid < 0) return -1;
   const int status = wait_for(child.pid);
   child.pid = -1;
+  log_messages(child);
+  close_descriptor(&child.messages);
   return status;
+}
+
+void log_messages(const child_process& child) {
+  char text[4096];
+  const ssize_t size = child.messages < 0 ? 0 : pread(child.messages, text, sizeof text, 0);
+  if (size <= 0) return;
+  std::istringstream lines(std::string(text, static_cast<size_t>(size)));
+  for (std::string line; std::getline(lines, line);)
+    debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "%s\n", line.c_str());
+  // The child writes where we are, too.
+  if (ftruncate(child.messages, 0) == 0) lseek(child.messages, 0, SEEK_SET);
 }
 
 void forget_process(const child_process& child) {
   if (child.pid < 0) return;
+  child_process left = {.pid = child.pid, .messages = child.messages};
   try {
-    std::thread(wait_for, child.pid).detach();
+    std::thread([left]() mutable { wait_process(left); }).detach();
   } catch (const std::system_error&) {
     // No thread to be had: the zombie is the lesser evil.
+    close_descriptor(&left.messages);
   }
 }
 

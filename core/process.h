@@ -14,6 +14,7 @@ struct child_process {
   int in = -1;   // write end of its standard input, when piped
   int out = -1;  // read ends, when piped
   int err = -1;
+  int messages = -1;  // what it said on its standard error, when that is to be logged
 };
 
 struct spawn_options {
@@ -23,6 +24,7 @@ struct spawn_options {
   int in = -1;  // an open descriptor to use instead, which stays the caller's; -1 inherits
   int out = -1;
   int err = -1;
+  bool log_err = false;      // its standard error goes to the log when it has ended
   bool independent = false;  // may run on when the client has gone for whom it was started
 };
 
@@ -32,6 +34,8 @@ ZT_API_CLASS bool spawn_process(const std::vector<std::string>& arguments, const
                                 child_process* child);
 // The wait status as waitpid gives it, -1 on failure. Closes what is still open of the child's pipes.
 ZT_API_CLASS int wait_process(child_process& child);
+// What a child that goes on has said so far.
+void log_messages(const child_process& child);
 // A child that nobody waits for: a thread collects it by its number. Its pipes stay the caller's.
 ZT_API_CLASS void forget_process(const child_process& child);
 

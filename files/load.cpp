@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -40,10 +41,12 @@ struct load_request {
   view* where;
   const char* path;
   int mode;
+  bool silent = false;  // whoever asks tells the log about files that are neither volumes nor pictures
 };
 
 std::vector<std::string> files_of_name(const char* name);
 int load_several(const std::vector<std::string>& files, const load_request& request);
+int load_file(const load_request& request, int list_mode);
 const volume_format* format_of(const volume_source& source, const char* path);
 int load_volumes(const volume_format& format, volume_source& source, const load_request& request);
 int list_slices(const volume_source& source, const char* path, int mode);
@@ -54,16 +57,7 @@ int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int
   const load_request request = {volume, where, path, mode};
   if (const std::vector<std::string> files = files_of_name(path); !files.empty())
     return load_several(files, request);
-  volume_source source(path, volume_converters());
-  if (source.is_or_was({MAGIC_TSA, MAGIC_MSA}))
-    return load_scene_file(path, source.type()) == 0 ? int{LOADED_OBJECT} : int{FILE_BAD_FORMAT};
-  if (const volume_format* const format = format_of(source, path)) {
-    const int result = load_volumes(*format, source, request);
-    if (result != 0) return result;
-    return format->type == MAGIC_MXND32 ? LOADED_VOLUMES : LOADED_VOLUME;
-  }
-  return list_slices(source, path, std::max(list_mode, mode)) == 0 ? int{LOADED_LIST}
-                                                                   : int{FILE_NOT_OPENED_TO_LOAD};
+  return load_file(request, list_mode);
 }
 
 int voxel_merge_autodetect(voxelfield* volume, const char* path) {
@@ -110,6 +104,27 @@ int load_several(const std::vector<std::string>& files, const load_request& requ
   if (voxelfieldroot == newest) return FILE_NOT_OPENED_TO_LOAD;
   volumes_destroy(older);
   return whole ? LOADED_VOLUMES : LOADED_PART;
+}
+
+// --- One file.
+
+int load_file(const load_request& request, int list_mode) {
+  volume_source source(request.path, volume_converters());
+  if (source.is_or_was({MAGIC_TSA, MAGIC_MSA}))
+    return load_scene_file(request.path, source.type()) == 0 ? int{LOADED_OBJECT} : int{FILE_BAD_FORMAT};
+  if (const volume_format* const format = format_of(source, request.path)) {
+    const int result = load_volumes(*format, source, request);
+    if (result != 0) return result;
+    return format->type == MAGIC_MXND32 ? LOADED_VOLUMES : LOADED_VOLUME;
+  }
+  const int listed = list_slices(source, request.path, std::max(list_mode, request.mode));
+  if (listed == 0) return LOADED_LIST;
+  if (!request.silent) {
+    const char* const reason =
+        access(request.path, R_OK) == 0 ? magictomime(source.stored_type()) : strerror(errno);
+    debug_printf(log_system, LOG_SEV_ERROR, "Cannot load %s (%s)\n", request.path, reason);
+  }
+  return FILE_NOT_OPENED_TO_LOAD;
 }
 
 // --- One file that holds volumes.
@@ -278,7 +293,8 @@ voxelfield* make_volume(const slice_stack& stack, const std::vector<voxelfield*>
 }
 
 bool load_volume(view* where, const std::string& path) {
-  return voxel_load_autodetect(nullptr, where, path.c_str(), 0, LOAD_NEW) >= 0;
+  return load_file({.into = nullptr, .where = where, .path = path.c_str(), .mode = LOAD_NEW, .silent = true},
+                   0) >= 0;
 }
 
 // All files in a folder and below it that may be volumes or pictures.

@@ -5,7 +5,8 @@
 
 bool resident_converter::start() {
   if (answers_) return true;
-  if (!spawn_process(find_program(command_), {.pipe_in = true, .pipe_out = true}, &program_)) return false;
+  if (!spawn_process(find_program(command_), {.pipe_in = true, .pipe_out = true, .log_err = true}, &program_))
+    return false;
   names_ = fdopen(program_.in, "wb");
   if (names_) program_.in = -1;
   answers_ = fdopen(program_.out, "rb");
@@ -35,6 +36,7 @@ bool resident_converter::ask(const std::string& request, std::string& output) {
     output.resize(std::min(size, from + step));
     alive = fread(output.data() + from, 1, output.size() - from, answers_) == output.size() - from;
   }
+  if (size == 0) log_messages(program_);
   if (!alive) stop();  // a file that ended the program does not end the others
   return alive && size > 0;
 }

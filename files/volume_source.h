@@ -15,8 +15,9 @@ class volume_source {
   volume_source(const volume_source&) = delete;
   volume_source& operator=(const volume_source&) = delete;
 
-  FILE* stream() const { return stream_; }  // null when nothing could be opened
-  int type() const { return type_; }        // of what the stream delivers
+  FILE* stream() const { return stream_; }          // null when nothing could be opened
+  int type() const { return type_; }                // of what the stream delivers
+  int stored_type() const { return stored_type_; }  // of the unpacked file
   // Of that or, before any conversion, of the unpacked file.
   bool is_or_was(std::initializer_list<file_type> types) const;
 

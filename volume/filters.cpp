@@ -22,11 +22,12 @@ constexpr int longest_chain = 16;  // a converter may yield its own type for eve
 // Volumes pass through: with the usual 64 KB, writer and reader would wait for each other most of the time.
 void widen_pipe(int pipe) { fcntl(pipe, F_SETPIPE_SZ, 1 << 20); }
 
-bool start_filter(int input, const std::vector<std::string>& arguments, bool piped, child_process* child) {
-  const bool started =
-      spawn_process(find_program(arguments), {.pipe_out = piped, .in = input, .independent = !piped}, child);
+bool start_filter(int input, const std::vector<std::string>& arguments, spawn_options how,
+                  child_process* child) {
+  how.in = input;
+  const bool started = spawn_process(find_program(arguments), how, child);
   if (input > STDIN_FILENO) close(input);
-  if (started && piped) widen_pipe(child->out);
+  if (started && how.pipe_out) widen_pipe(child->out);
   return started;
 }
 
@@ -88,14 +89,14 @@ std::vector<std::string> find_program(std::vector<std::string> arguments) {
 
 int pipethrough(int input, const std::vector<std::string>& arguments) {
   child_process child;
-  if (!start_filter(input, arguments, true, &child)) return -1;
+  if (!start_filter(input, arguments, {.pipe_out = true}, &child)) return -1;
   forget_process(child);
   return child.out;
 }
 
 int pipeto(int input, const std::vector<std::string>& arguments) {
   child_process child;
-  if (!start_filter(input, arguments, false, &child)) return -1;
+  if (!start_filter(input, arguments, {.independent = true}, &child)) return -1;
   forget_process(child);
   return 0;
 }
@@ -132,7 +133,7 @@ int convert_data(int input, std::span<const converter> converters, int* type,
       return -1;
     }
     child_process child;
-    const bool started = start_filter(input, next->command, true, &child);
+    const bool started = start_filter(input, next->command, {.pipe_out = true, .log_err = true}, &child);
     input = started ? child.out : -1;
     child.out = -1;
     if (!started) {
