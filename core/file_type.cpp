@@ -98,10 +98,20 @@ const signature signatures[] = {
     {MAGIC_MP4, "ftypiso2"sv, 4},
     {MAGIC_MP4, "ftypmp41"sv, 4},
     {MAGIC_MP4, "ftypmmp4"sv, 4},
-    {MAGIC_ITK, "ObjectType = Image\n"sv},
     {MAGIC_TYPE84, "Data Block: Type 84"sv},
     {MAGIC_DICOM, "DICM"sv, 128},
 };
+
+// The lines of the header may stand in any order, and each program spaces them in its own way.
+bool is_metaimage(std::string_view start) {
+  constexpr std::string_view keys[] = {"ObjectType", "NDims",   "Comment",
+                                       "BinaryData", "DimSize", "ElementType"};
+  const auto* const key = std::ranges::find_if(keys, [&](auto known) { return start.starts_with(known); });
+  if (key == std::end(keys)) return false;
+  start.remove_prefix(key->size());
+  const size_t sign = start.find_first_not_of(" \t");
+  return sign != start.npos && (start[sign] == '=' || start[sign] == ':');
+}
 
 // The header has no signature of its own: sizes of at most 4096 in one of the two byte orders.
 bool has_analyze_sizes(const int8_t* header) {
@@ -141,6 +151,7 @@ int type_of(const char* data, size_t seen, size_t size) {
       return known.type;
   }
   const auto* const header = reinterpret_cast<const int8_t*>(data);
+  if (size == 19 && is_metaimage({data, size})) return MAGIC_ITK;
   if (size == 148 && is_analyze(header)) return MAGIC_ANALYZE;
   if (size == 348 && is_nifti(header)) return MAGIC_ANALYZE;
   return MAGIC_UNKNOWN;

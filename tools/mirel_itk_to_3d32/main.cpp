@@ -21,7 +21,7 @@ class header {
     char line[8192];
     while (fgets_killcrnl(line, sizeof line, stdin)) {
       const std::string text = line;
-      const size_t equals = text.find('=');
+      const size_t equals = text.find_first_of("=:");
       if (equals == std::string::npos) continue;
       const std::string name = trimmed(text.substr(0, equals));
       values_[name] = trimmed(text.substr(equals + 1));
@@ -54,7 +54,8 @@ class header {
   std::map<std::string, std::string> values_;
 };
 
-number_type type_of_voxels(const std::string& name) {
+number_type type_of_voxels(std::string name) {
+  if (name.ends_with("_ARRAY")) name.resize(name.size() - 6);  // of several numbers
   const struct {
     const char* name;
     number_type type;
