@@ -65,7 +65,7 @@ int voxel_merge_autodetect(voxelfield* volume, const char* path) {
   const volume_format* const format = format_of(source, path);
   if (!format) return FILE_NOT_OPENED_TO_LOAD;
   if (!volume) return FILE_NO_VOLUME;
-  const int result = format->merge(source.stream(), volume);
+  const int result = format->merge(source.input(), volume);
   if (result != 0) return result;
   if (!source.arrived_whole()) return FILE_BAD_FORMAT;
   return format->type == MAGIC_MXND32 ? LOADED_VOLUMES : LOADED_VOLUME;
@@ -144,7 +144,7 @@ int put_into_list(std::list<loaded_volume>& volumes, const load_request& request
 
 int load_volumes(const volume_format& format, volume_source& source, const load_request& request) {
   std::list<loaded_volume> volumes;
-  const int result = format.read(source.stream(), request.path, &volumes);
+  const int result = format.read(source.input(), request.path, &volumes);
   if (result != 0) return result;
   if (!source.arrived_whole()) {
     debug_printf(log_system, LOG_SEV_ERROR, "%s is damaged.\n", request.path);

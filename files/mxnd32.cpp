@@ -44,25 +44,25 @@ static bool read_member_header(FILE* stream, int number, std::string* name, int*
   return false;
 }
 
-int mxnd32_read(FILE* stream, const char* path, std::list<loaded_volume>* volumes) {
-  read_first_line(stream);
+int mxnd32_read(const volume_input& input, const char* path, std::list<loaded_volume>* volumes) {
+  read_first_line(input.stream);
   int result = 0;
   std::string name;
-  for (int number = 1; result == 0 && read_member_header(stream, number, &name, &result); ++number) {
+  for (int number = 1; result == 0 && read_member_header(input.stream, number, &name, &result); ++number) {
     char member[32];
     snprintf(member, sizeof member, ".%03d.3d32", number);
-    result = nd32_read(stream, (path + std::string(member)).c_str(), volumes);
+    result = nd32_read(input, (path + std::string(member)).c_str(), volumes);
     volumes->back().name = name;
   }
   return result == 0 && volumes->empty() ? int{FILE_BAD_FORMAT} : result;
 }
 
-int mxnd32_merge(FILE* stream, voxelfield* into) {
-  read_first_line(stream);
+int mxnd32_merge(const volume_input& input, voxelfield* into) {
+  read_first_line(input.stream);
   int result = 0;
   std::string name;
-  if (!read_member_header(stream, 1, &name, &result)) return FILE_BAD_FORMAT;
-  result = nd32_merge(stream, into);
+  if (!read_member_header(input.stream, 1, &name, &result)) return FILE_BAD_FORMAT;
+  result = nd32_merge(input, into);
   if (result == 0) voxelfield_rename_unique(into, name.c_str());
   return result;
 }

@@ -3,5 +3,5 @@
 
 #include "files/table.h"
 
-int mxnd32_read(FILE* stream, const char* path, std::list<loaded_volume>* volumes);
-int mxnd32_merge(FILE* stream, voxelfield* into);  // which takes over the name, too
+int mxnd32_read(const volume_input& input, const char* path, std::list<loaded_volume>* volumes);
+int mxnd32_merge(const volume_input& input, voxelfield* into);  // which takes over the name, too

@@ -6,6 +6,7 @@
 
 #include "core/big_memory.h"
 #include "core/file_access.h"
+#include "core/file_numbers.h"
 #include "core/tokenise.h"
 #include "files/blocks.h"
 #include "files/source_slices.h"
@@ -69,10 +70,14 @@ bool read_shape(FILE* stream, volume_shape* shape) {
   return read_sizes(line, shape);
 }
 
-bool skip_metadata(FILE* stream) {
+// What the metadata says about where the voxels are is kept.
+bool skip_metadata(FILE* stream, std::string* representation) {
+  constexpr std::string_view key = numbers_in_place::key;
   char line[line_size];
-  while (fgets_killcrnl(line, sizeof line, stream))
+  while (fgets_killcrnl(line, sizeof line, stream)) {
     if (!*line) return true;
+    if (std::string_view(line).starts_with(key)) *representation = line + key.size() + 1;
+  }
   return false;
 }
 
@@ -136,7 +141,7 @@ void apply_metadata(voxelfield* volume, const char* path) {
   const ef_vector everywhere = ef_vector_all(-1);
   volume_metadata* const store = volume->metadata;
   voxel_getfromvars(volume, 3);
-  volume_metadata_erase_var(store, "Data/Representation");
+  volume_metadata_erase_var(store, numbers_in_place::key);
   log_metadata(*store);
   volume_metadata_set_var(store, "Voxel/Sourceformat", "3D32", &everywhere);
   if (is_placeholder(*volume)) volume->flags |= VOL_NOTLOADED;
@@ -145,6 +150,28 @@ void apply_metadata(voxelfield* volume, const char* path) {
   volume_metadata_consolidate(store, &volume->size);
   volume_metadata_dump_vars(store);
   volume->type = metadata_text(store, "Dicom/(0028,0004)*") == "RGB"sv ? VOL_RGB : VOL_NORMAL;
+}
+
+// Hands the records to the body: those in the stream or, when it was converted, those of the grey values that
+// the converter has left where they were.
+bool read_records(const volume_input& input, const char* representation, size_t voxels, const char* title,
+                  const block_body& body) {
+  const auto place = input.source ? numbers_in_place::from(representation) : std::nullopt;
+  if (!place) return read_blocks(input.stream, sizeof(uint32_t), voxels, title, body);
+  if (fseeko(input.source, place->offset, SEEK_SET) != 0) return false;
+  const size_t size = place->numbers.size();
+  return read_blocks(input.source, size, voxels, title, [&](const void* data, size_t first, size_t count) {
+    constexpr size_t most = 4096;
+    uint16_t grey[most];
+    uint32_t records[most];
+    const std::span bytes(static_cast<const uint8_t*>(data), count * size);
+    for (size_t done = 0; done < count; done += most) {
+      const size_t part = std::min(most, count - done);
+      place->numbers.code(bytes.subspan(done * size, part * size), place->scale, grey);
+      for (size_t i = 0; i < part; ++i) records[i] = uint32_t{grey[i]} << 16;
+      body(records, first + done, part);
+    }
+  });
 }
 
 int short_read() {
@@ -177,7 +204,8 @@ int64_t matching_slice(size_t number, const volume_shape& file, const voxelfield
 
 }  // namespace
 
-static int read_into(voxelfield* unlisted, FILE* stream, const char* path) {
+static int read_into(voxelfield* unlisted, const volume_input& input, const char* path) {
+  FILE* const stream = input.stream;
   volume_shape shape;
   if (!read_shape(stream, &shape)) return FILE_BAD_FORMAT;
   if (!stream_may_hold(stream, shape.bytes())) return short_read();
@@ -191,8 +219,8 @@ static int read_into(voxelfield* unlisted, FILE* stream, const char* path) {
   read_metadata(stream, unlisted->metadata);
   const standard_planes planes(unlisted);
   const size_t block = unlisted->mult[2];
-  const bool complete = read_blocks(
-      stream, sizeof(uint32_t), unlisted->mult[7], "Loading nD.",
+  const bool complete = read_records(
+      input, metadata_text(unlisted->metadata, numbers_in_place::key), unlisted->mult[7], "Loading nD.",
       [&](void* data, size_t first, size_t count) {
         split_into_planes(block, first, count, [&](size_t plane, size_t offset, size_t piece, size_t done) {
           split_records(static_cast<uint32_t*>(data) + done, piece, planes.at(plane, offset));
@@ -205,11 +233,12 @@ static int read_into(voxelfield* unlisted, FILE* stream, const char* path) {
   return 0;
 }
 
-int nd32_read(FILE* stream, const char* path, std::list<loaded_volume>* volumes) {
-  return read_into(volumes->emplace_back().data.get(), stream, path);
+int nd32_read(const volume_input& input, const char* path, std::list<loaded_volume>* volumes) {
+  return read_into(volumes->emplace_back().data.get(), input, path);
 }
 
-int nd32_merge(FILE* stream, voxelfield* into) {
+int nd32_merge(const volume_input& input, voxelfield* into) {
+  FILE* const stream = input.stream;
   volume_shape shape;
   if (!read_shape(stream, &shape)) return FILE_BAD_FORMAT;
   if (shape.size[0] != into->size[0] || shape.size[1] != into->size[1]) {
@@ -219,12 +248,13 @@ int nd32_merge(FILE* stream, voxelfield* into) {
   if (shape.size != into->size) {
     debug_printf(log_system, LOG_SEV_WARNING, "Size doesn't match. Will do partial merge.\n");
   }
-  if (!stream_may_hold(stream, shape.bytes()) || !skip_metadata(stream)) return short_read();
+  std::string representation;
+  if (!stream_may_hold(stream, shape.bytes()) || !skip_metadata(stream, &representation)) return short_read();
 
   const standard_planes planes(into);
   const size_t slice_elements = shape.slice_elements();
-  const bool complete = read_blocks(
-      stream, sizeof(uint32_t), shape.bytes() / sizeof(uint32_t), "Merging 3D.",
+  const bool complete = read_records(
+      input, representation.c_str(), shape.bytes() / sizeof(uint32_t), "Merging 3D.",
       [&](void* data, size_t first, size_t count) {
         split_into_planes(
             slice_elements, first, count, [&](size_t number, size_t offset, size_t piece, size_t done) {

@@ -3,5 +3,5 @@
 
 #include "files/table.h"
 
-int nd32_read(FILE* stream, const char* path, std::list<loaded_volume>* volumes);
-int nd32_merge(FILE* stream, voxelfield* into);
+int nd32_read(const volume_input& input, const char* path, std::list<loaded_volume>* volumes);
+int nd32_merge(const volume_input& input, voxelfield* into);

@@ -163,7 +163,7 @@ int merge_label_map(volume_source& source, const char* path, int rule) {
   const volume_format* const format = source.stream() ? find_volume_format(source.type()) : nullptr;
   if (!format) return FILE_NOT_OPENED_TO_LOAD;
   std::list<loaded_volume> volumes;
-  const int result = format->read(source.stream(), path, &volumes);
+  const int result = format->read(source.input(), path, &volumes);
   if (result != 0) return result;
   if (!source.arrived_whole()) return FILE_BAD_FORMAT;
   voxelfield& map = *volumes.front().data.get();

@@ -13,8 +13,8 @@ static const volume_format formats[] = {
 
 static const converter converters[] = {
     {MAGIC_DICOM, {"mirel_dicom_to_P5"}},         {MAGIC_TIFF, {"mirel_lsm_to_3d32"}},
-    {MAGIC_PENLAYER, {"mirel_penlayer_to_3d32"}}, {MAGIC_ITK, {"mirel_itk_to_3d32"}},
-    {MAGIC_V3D, {"mirel_v3d_to_3d32"}},           {MAGIC_ANALYZE, {"mirel_analyze_to_3d32"}},
+    {MAGIC_PENLAYER, {"mirel_penlayer_to_3d32"}}, {MAGIC_ITK, {"mirel_itk_to_3d32", "-r"}},
+    {MAGIC_V3D, {"mirel_v3d_to_3d32"}},           {MAGIC_ANALYZE, {"mirel_analyze_to_3d32", "-r"}},
     {MAGIC_TYPE84, {"mirel_type84_to_3d32"}},
 };
 

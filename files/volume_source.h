@@ -8,6 +8,13 @@
 
 #include "core/file_access.h"
 
+// What the readers of the program's own formats get.
+struct volume_input {
+  FILE* stream;
+  // What the stream was converted from, if that is a plain file: voxels may be left in there.
+  FILE* source = nullptr;
+};
+
 class volume_source {
  public:
   volume_source(const char* path, std::span<const converter> converters);
@@ -15,7 +22,8 @@ class volume_source {
   volume_source(const volume_source&) = delete;
   volume_source& operator=(const volume_source&) = delete;
 
-  FILE* stream() const { return stream_; }          // null when nothing could be opened
+  const volume_input& input() const { return input_; }
+  FILE* stream() const { return input_.stream; }    // null when nothing could be opened
   int type() const { return type_; }                // of what the stream delivers
   int stored_type() const { return stored_type_; }  // of the unpacked file
   // Of that or, before any conversion, of the unpacked file.
@@ -29,6 +37,6 @@ class volume_source {
 
   int stored_type_ = MAGIC_ERROR;
   int type_ = MAGIC_ERROR;
-  FILE* stream_ = nullptr;
+  volume_input input_ = {};
   std::vector<child_process> programs_;
 };

@@ -1,5 +1,6 @@
 """The converter programs, fed with files of other programs' formats."""
 
+import gzip
 import os
 import pathlib
 import re
@@ -10,7 +11,7 @@ import tempfile
 import time
 import zlib
 
-from zemtal_server import TIMEOUT, check, free_port
+from zemtal_server import TIMEOUT, Server, check, free_port
 
 programs = pathlib.Path(sys.argv[1]).resolve().parent
 VALUES = [7 * i - 50 for i in range(24)]
@@ -96,6 +97,53 @@ def test_metaimage(folder):
         check(volume.sizes == SIZES and volume.values == VALUES, f"{form}: {volume.values}")
         check(volume.numbers("Image/TurnMatrix") == [0, 1, 0, -1, 0, 0, 0, 0, 1], f"{volume.metadata}")
         check(volume.numbers("Image/Offset") == [1, 2, 3], f"{volume.metadata}")
+
+
+def test_colours(folder):
+    """Of four numbers the last says how opaque a voxel is: the program has no room for it."""
+    for samples, code in ((3, 128), (4, 2304)):
+        colours = [[10 * i, 10 * i + 1, 10 * i + 2, 77][:samples] for i in range(24)]
+        header, data = nifti(code, "B", sum(colours, []))
+        (folder / "a.nii").write_bytes(header + bytes(4) + data)
+        (folder / "a.mha").write_bytes(b"NDims = 3\nDimSize = 2 3 4\nElementNumberOfChannels = %d\n"
+                                       b"ElementType = MET_UCHAR\nElementDataFile = LOCAL\n" % samples + data)
+        for program, name in (("mirel_analyze_to_3d32", "a.nii"), ("mirel_itk_to_3d32", "a.mha")):
+            records = run(program, folder / name).stdout.split(b"\n\n", 1)[1]
+            check(records == b"".join(bytes([0, *colour[:3]]) for colour in colours), f"{name}: {records}")
+
+
+def test_loading(folder):
+    """The program leaves voxels in plain files until it needs them, and has packed ones sent: the same arrives."""
+    forms = {}
+    for code, kind, order in ((4, "h", "<"), (512, "H", ">"), (16, "f", ">"), (2, "B", "<"), (8, "i", "<")):
+        values = [abs(number) if kind in "HB" else 99 * number for number in VALUES]
+        header, data = nifti(code, kind, values, order, slope=0.5)
+        forms[f"{kind}.nii"] = header + bytes(4) + data
+    forms["a.mha"] = (b"NDims = 3\nDimSize = 2 3 4\nElementType = MET_SHORT\nElementDataFile = LOCAL\n"
+                      + struct.pack("<24h", *VALUES))
+    header, data = nifti(32, "f", [1.0] * 48)
+    complex_numbers, cut_short = header + bytes(4) + data, forms["h.nii"][:-1]
+    with Server(programs / "zemtal") as server:
+        line = server.line()
+        for name, content in forms.items():
+            (folder / name).write_bytes(content)
+            (folder / f"{name}.gz").write_bytes(gzip.compress(content))
+            saved = []
+            for path in (folder / name, folder / f"{name}.gz"):
+                for command in (f"LOAD -R {path}", f"SAVE {folder}/saved",
+                                "CECHO x${$root.func.mirel.setvoxelnorm(1, 1, 1, 7)}", f"MERGE {path}",
+                                f"SAVE {folder}/merged"):
+                    check(line.command(command)[0][0] == "3", f"{command}: {line.command(command)}")
+                header, records = (folder / "saved").read_bytes().split(b"\n\n", 1)
+                check((folder / "merged").read_bytes().endswith(b"\n\n" + records), f"{path}: merged")
+                saved.append((re.findall(b"Dicom/.*", header), records))
+            check(saved[0] == saved[1], f"{name}: {saved}")
+        for content, reason in ((complex_numbers, "voxels of type 32 cannot be read"),
+                                (cut_short, "the file is cut short")):
+            (folder / "bad.nii").write_bytes(content)
+            check(line.command(f"LOAD {folder}/bad.nii")[0][:3] == "504", reason)
+            log = line.reply("CECHO ${$root.func.debug.getlog(9)}")
+            check(reason in log, f"{reason}: {log}")
 
 
 def tiff(pages, tags=()):

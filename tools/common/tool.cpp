@@ -8,6 +8,7 @@
 #include <climits>
 #include <memory>
 #include <stdexcept>
+#include <string_view>
 #include <utility>
 
 int run_tool(const char* name, const std::function<void()>& work) {
@@ -20,6 +21,8 @@ int run_tool(const char* name, const std::function<void()>& work) {
     return 1;
   }
 }
+
+bool may_refer(int argc, char** argv) { return argc > 1 && std::string_view(argv[1]) == "-r"; }
 
 std::vector<uint8_t> read_bytes(FILE* input, size_t count) {
   constexpr size_t step = size_t{64} << 20;
@@ -53,11 +56,12 @@ file_bytes::file_bytes(FILE* input, size_t count) {
       info.st_size - start >= static_cast<off_t>(count)) {
     const off_t page = start / getpagesize() * getpagesize();
     const size_t size = count + static_cast<size_t>(start - page);
-    void* const mapped = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE, fileno(input), page);
+    void* const mapped = mmap(nullptr, size, PROT_READ, MAP_SHARED, fileno(input), page);
     if (mapped != MAP_FAILED) {
       mapped_ = mapped;
       mapped_size_ = size;
-      bytes_ = {static_cast<uint8_t*>(mapped) + (start - page), count};
+      if (input == stdin) place_in_input_ = start;
+      bytes_ = {static_cast<const uint8_t*>(mapped) + (start - page), count};
       return;
     }
   }
@@ -69,6 +73,7 @@ file_bytes::file_bytes(file_bytes&& other) noexcept
     : read_(std::move(other.read_)),
       mapped_(std::exchange(other.mapped_, nullptr)),
       mapped_size_(other.mapped_size_),
+      place_in_input_(other.place_in_input_),
       bytes_(std::exchange(other.bytes_, {})) {}
 
 file_bytes::~file_bytes() {

@@ -12,12 +12,15 @@
 // Runs the program's work. An exception is the message for standard error, and exit status 1; so is output
 // that cannot be written.
 int run_tool(const char* name, const std::function<void()>& work);
+// Of the programs that turn a file into a volume: "-r" says that its reader has the file, too, so that grey
+// values which lie in it need not be written out.
+bool may_refer(int argc, char** argv);
 
 // Throws when the input ends early. Memory grows with what arrives, not with what a header promises.
 std::vector<uint8_t> read_bytes(FILE* input, size_t count);
 std::vector<uint8_t> read_to_end(FILE* input);
 
-// Many bytes of a file. One on the disk lends its own: they take no memory, and changes stay here.
+// Many bytes of a file. One on the disk lends its own, which take no memory.
 class file_bytes {
  public:
   file_bytes(FILE* input, size_t count);  // throws when the input ends early
@@ -25,13 +28,16 @@ class file_bytes {
   file_bytes(file_bytes&& other) noexcept;
   ~file_bytes();
 
-  std::span<uint8_t> get() const { return bytes_; }
+  std::span<const uint8_t> get() const { return bytes_; }
+  // Where they begin in the file that is standard input; -1 when they are not in it as they stand.
+  int64_t place_in_input() const { return place_in_input_; }
 
  private:
   std::vector<uint8_t> read_;
   void* mapped_ = nullptr;
   size_t mapped_size_ = 0;
-  std::span<uint8_t> bytes_;
+  int64_t place_in_input_ = -1;
+  std::span<const uint8_t> bytes_;
 };
 void skip_bytes(FILE* input, size_t count);
 

@@ -66,18 +66,22 @@ void volume_stream::slice(const uint16_t* grey, const uint8_t* classes) {
   write_records();
 }
 
-void volume_stream::colour_slice(const uint8_t* pixels) {
+void volume_stream::colour_slice(const uint8_t* pixels, int samples) {
   records_.resize(slice_size_);
   for (size_t i = 0; i < records_.size(); ++i) {
-    const uint8_t* const pixel = pixels + 3 * i;
+    const uint8_t* const pixel = pixels + samples * i;
     records_[i] = uint32_t{pixel[0]} << 8 | pixel[1] << 16 | uint32_t{pixel[2]} << 24;
   }
   write_records();
 }
 
-void volume_stream::write_records() {
+void volume_stream::end_header() {
   if (in_header_) fputc('\n', output_);
   in_header_ = false;
+}
+
+void volume_stream::write_records() {
+  end_header();
   if (fwrite(records_.data(), 4, records_.size(), output_) != records_.size())
     throw std::runtime_error("cannot write the output");
 }

@@ -19,10 +19,11 @@ class volume_stream {
   void placement(const double (&turn)[9], const double (&offset)[3], const double (&scale)[3],
                  const char* unit);
 
+  void end_header();
   // Slice after slice, once all comments are written. Null classes are 0.
   void slice(const uint16_t* grey, const uint8_t* classes = nullptr);
-  // Red, green and blue bytes.
-  void colour_slice(const uint8_t* pixels);
+  // Red, green and blue bytes, behind which others may stand.
+  void colour_slice(const uint8_t* pixels, int samples = 3);
 
   size_t slice_size() const { return slice_size_; }
   size_t slices() const { return slices_; }

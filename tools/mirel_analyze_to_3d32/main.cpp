@@ -94,16 +94,17 @@ void write_placement(const header& file, volume_stream& volume) {
   volume.placement(turn, offset, scale, unit == 3 ? "um" : "mm");
 }
 
-number_type type_of_voxels(int code) {
+voxel_form form_of_voxels(int code, bool swapped) {
   const struct {
     int code;
     number_type type;
-  } types[] = {{2, number_type::u8},    {4, number_type::s16},   {8, number_type::s32},
-               {16, number_type::f32},  {64, number_type::f64},  {256, number_type::s8},
-               {512, number_type::u16}, {768, number_type::u32}, {1024, number_type::s64},
-               {1280, number_type::u64}};
+    int samples = 1;
+  } types[] = {{2, number_type::u8},     {4, number_type::s16},    {8, number_type::s32},
+               {16, number_type::f32},   {64, number_type::f64},   {128, number_type::u8, 3},
+               {256, number_type::s8},   {512, number_type::u16},  {768, number_type::u32},
+               {1024, number_type::s64}, {1280, number_type::u64}, {2304, number_type::u8, 4}};
   for (const auto& known : types)
-    if (known.code == code) return known.type;
+    if (known.code == code) return {{known.type, swapped}, known.samples};
   throw std::runtime_error("voxels of type " + std::to_string(code) + " cannot be read");
 }
 
@@ -122,7 +123,7 @@ FILE* open_voxels(const header& file) {
   return data;
 }
 
-void convert() {
+void convert(bool refer) {
   const header file(read_bytes(stdin, header_size));
   std::vector<int64_t> sizes;
   for (int i = 1; i <= file.dimensions(); ++i)
@@ -131,25 +132,17 @@ void convert() {
   while (sizes.size() > 3 && sizes.back() == 0) sizes.pop_back();
   const size_t voxels = checked_count(sizes);
 
-  constexpr int rgb = 128;
-  const int code = file.number<int16_t>(70);
-  const number_type type = code == rgb ? number_type::u8 : type_of_voxels(code);
-  const size_t bytes = voxels * (code == rgb ? 3 : number_size(type));
-  const file_bytes data(open_voxels(file), bytes);
+  const voxel_form form = form_of_voxels(file.number<int16_t>(70), file.swapped());
+  const file_bytes data(open_voxels(file), voxels * form.size());
 
   volume_stream volume(sizes);
   write_placement(file, volume);
-  if (code == rgb) {
-    volume.comment("Dicom/(0028,0004)PhotometricInterpretation", "RGB");
-    for (size_t z = 0; z < volume.slices(); ++z)
-      volume.colour_slice(&data.get()[z * 3 * volume.slice_size()]);
-    return;
-  }
-  const grey_values grey(data.get(), type, file.swapped());
-  grey.write_keys(volume, {file.nifti() ? file.number<float>(112) : 0, file.number<float>(116)});
-  grey.write_slices(volume);
+  const grey_scale scale = {file.nifti() ? file.number<float>(112) : 0, file.number<float>(116)};
+  write_voxels(volume, data, form, scale, refer);
 }
 
 }  // namespace
 
-int main() { return run_tool("mirel_analyze_to_3d32", convert); }
+int main(int argc, char** argv) {
+  return run_tool("mirel_analyze_to_3d32", [&] { convert(may_refer(argc, argv)); });
+}

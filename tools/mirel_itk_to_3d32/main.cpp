@@ -166,33 +166,28 @@ void write_placement(const header& file, size_t dimensions, volume_stream& volum
   volume.placement(turn, offset, scale, "mm");
 }
 
-void convert() {
+void convert(bool refer) {
   const header file;
   std::vector<int64_t> sizes;
   for (const double size : file.numbers({"DimSize"}))
     sizes.push_back(size >= 1 && size < 1e9 ? static_cast<int64_t>(size) : 0);
   if (sizes.empty()) throw std::runtime_error("the header has no sizes");
   const size_t voxels = checked_count(sizes);
-  const number_type type = type_of_voxels(file.text({"ElementType"}));
-  const std::vector<double> channels = file.numbers({"ElementNumberOfChannels"});
-  const bool colour = !channels.empty() && channels[0] == 3 && type == number_type::u8;
-  if (!colour && !channels.empty() && channels[0] != 1)
-    throw std::runtime_error("voxels of several numbers cannot be read");
+  voxel_form form = {{type_of_voxels(file.text({"ElementType"})),
+                      file.flag({"BinaryDataByteOrderMSB", "ElementByteOrderMSB"})}};
+  if (const std::vector<double> channels = file.numbers({"ElementNumberOfChannels"}); !channels.empty())
+    form.samples = static_cast<int>(std::clamp(channels[0], 0.0, 1e6));
 
-  const file_bytes data = read_voxels(file, voxels * number_size(type) * (colour ? 3 : 1));
+  if (strcasecmp(file.text({"BinaryData"}).c_str(), "false") == 0)
+    throw std::runtime_error("voxels that are written out as text cannot be read");
+  const file_bytes data = read_voxels(file, voxels * form.size());
   volume_stream volume(sizes);
   write_placement(file, sizes.size(), volume);
-  if (colour) {
-    volume.comment("Dicom/(0028,0004)PhotometricInterpretation", "RGB");
-    for (size_t z = 0; z < volume.slices(); ++z)
-      volume.colour_slice(&data.get()[z * 3 * volume.slice_size()]);
-    return;
-  }
-  const grey_values grey(data.get(), type, file.flag({"BinaryDataByteOrderMSB", "ElementByteOrderMSB"}));
-  grey.write_keys(volume);
-  grey.write_slices(volume);
+  write_voxels(volume, data, form, {}, refer);
 }
 
 }  // namespace
 
-int main() { return run_tool("mirel_itk_to_3d32", convert); }
+int main(int argc, char** argv) {
+  return run_tool("mirel_itk_to_3d32", [&] { convert(may_refer(argc, argv)); });
+}

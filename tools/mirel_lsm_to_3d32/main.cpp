@@ -48,7 +48,7 @@ void convert(bool only_header) {
     return;
   }
   for (int64_t n = 0; n < slices; ++n) stack.read_slice(n, pixels);
-  const grey_values grey(pixels, stack.type(), false);
+  const grey_values grey(pixels, {stack.type()});
   grey.write_keys(volume);
   grey.write_slices(volume);
 }
