@@ -3,11 +3,13 @@
 
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "commands/command_call.h"
 #include "commands/handlers.h"
 #include "core/tokenise.h"
 #include "files/slices.h"
+#include "files/table.h"
 #include "language/results.h"
 #include "view/view.h"
 
@@ -38,8 +40,30 @@ int answer_load(command_call& call, int result) {
   return result >= 0 ? call.ok() : call.fail("File not found or unreadable.");
 }
 
-int answer_save(command_call& call, int result, const char* failure) {
-  rc_set_int(call.context(), result);
+// The options choose one of the command's formats, and how it is written.
+int save(cmdentry* row, cmd_context* context, char* args, std::string (*read_path)(command_call&) = file_name,
+         const char* failure = "Error saving file.") {
+  rc_set_int(context, -1500);
+  command_call call(row, context, args, strrchr(row->help, '('));
+  const std::vector<const volume_saver*> savers = savers_of(row->name);
+  std::string letters;
+  for (const volume_saver* saver : savers) {
+    if (saver->letter) letters += saver->letter;
+    for (const save_option& option : saver->options) letters += option.letter;
+  }
+  const volume_saver* chosen = savers.front();
+  int options = 0;
+  while (const char letter = call.option(letters.c_str())) {
+    for (const volume_saver* saver : savers) {
+      if (saver->letter == letter) chosen = saver;
+      for (const save_option& option : saver->options)
+        if (option.letter == letter) options |= option.bit;
+    }
+  }
+  const std::string path = read_path(call);
+  if (call.answered()) return 0;
+  const int result = chosen->save(curview, path.c_str(), options);
+  rc_set_int(context, result);
   return result == 0 ? call.ok() : call.fail(failure);
 }
 
@@ -111,51 +135,15 @@ int tcp_cmd_load_slices(cmdentry* row, cmd_context* context, char* args) {
   return call.ok(unread ? "Slices loaded. Some could not be read; the log tells which." : "Slices loaded.");
 }
 
-int tcp_cmd_save(cmdentry* row, cmd_context* context, char* args) {
-  rc_set_int(context, -1500);
-  command_call call(row, context, args, "([opts] filename)");
-  int options = 0;
-  bool all = false;
-  while (const char letter = call.option("dsHa")) {
-    if (letter == 'd') options |= SAVE_DIFFERENCES;
-    if (letter == 's') options |= SAVE_SOURCE;
-    if (letter == 'H') options |= SAVE_HEADERS;
-    if (letter == 'a') all = true;
-  }
-  const std::string path = file_name(call);
-  if (call.answered()) return 0;
-  const int result = all ? voxel_save_scenery_all(curview, path.c_str(), options)
-                         : voxel_save_scenery_3D(curvoxelfield, curview, path.c_str(), options);
-  return answer_save(call, result, "Error saving file.");
-}
+int tcp_cmd_save(cmdentry* row, cmd_context* context, char* args) { return save(row, context, args); }
 
 int tcp_cmd_saveP5(cmdentry* row, cmd_context* context, char* args) {
-  rc_set_int(context, -1500);
-  command_call call(row, context, args, "([-f] [-s] filename)");
-  int options = 0;
-  while (const char letter = call.option("fs")) options |= letter == 'f' ? STACK_FST : STACK_ONE_PATH;
-  const std::string path = call.word(1023, "filename");
-  if (call.answered()) return 0;
-  return answer_save(call, voxel_save_P5(curview, path.c_str(), options), "Error saving stack.");
+  const auto path = [](command_call& call) { return call.word(1023, "filename"); };
+  return save(row, context, args, path, "Error saving stack.");
 }
 
-int tcp_cmd_saveclass(cmdentry* row, cmd_context* context, char* args) {
-  rc_set_int(context, -1500);
-  command_call call(row, context, args, "([-i] filename)");
-  int meta_image = 0;
-  while (call.option("i")) meta_image = 1;
-  const std::string path = file_name(call);
-  if (call.answered()) return 0;
-  return answer_save(call, voxel_save_class(path.c_str(), meta_image), "Error saving file.");
-}
+int tcp_cmd_saveclass(cmdentry* row, cmd_context* context, char* args) { return save(row, context, args); }
 
 int tcp_cmd_savegrey(cmdentry* row, cmd_context* context, char* args) {
-  rc_set_int(context, -1500);
-  command_call call(row, context, args, "([-n] filename)");
-  if (!curvoxelfield && !call.answered()) call.usage();
-  int nifti = 0;
-  while (call.option("n")) nifti = 1;
-  const std::string path = file_name(call);
-  if (call.answered()) return 0;
-  return answer_save(call, voxel_save_grey(curvoxelfield, path.c_str(), nifti), "Error saving file.");
+  return save(row, context, curvoxelfield ? args : nullptr);  // without a volume it only says how it is used
 }
