@@ -7,8 +7,8 @@
 //
 // Packets travel as datagrams on the port of the position bus, and back to back on a connection that begins
 // with a request for "/Marigold/stream". A viewer logs in, or sends anything with the identifier of a
-// session, such as an empty list of confirmations. The reply to a login holds the identifier, which datagrams
-// with input need. By datagrams it has to confirm each packet, or it gets it again, and to say something
+// session, such as an empty list of confirmations; what follows from the same address or connection may leave
+// the identifier empty. By datagrams it has to confirm each packet, or it gets it again, and to say something
 // every few seconds. A packet that is too long for a datagram comes in fragments: the packet's header with
 // the fragment's length, then one subpacket with a piece.
 //

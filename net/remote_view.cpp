@@ -609,18 +609,12 @@ void take_input(viewer& who, unsigned type, std::string_view content) {
 }  // namespace
 
 void remote_viewer_packet(const viewer_handle& who, std::string_view packet) {
-  // Anybody can put another's address on a datagram.
-  const std::string_view session(reinterpret_cast<const char*>(who->session->id), sizeof who->session->id);
-  const bool may_act = !who->by_datagrams() || packet.substr(8, session.size()) == session;
   {
     const std::lock_guard guard(mutex);
     who->heard = steady::now();
   }
   const bool sound = remote::each_subpacket(packet, [&](unsigned type, std::string_view content) {
-    if (type != remote::confirmation) {
-      if (may_act) take_input(*who, type, content);
-      return;
-    }
+    if (type != remote::confirmation) return take_input(*who, type, content);
     const size_t listed = content.size() < 2 ? 0 : remote::get16(content, 0);
     for (size_t i = 1; i <= listed && 2 * i + 2 <= content.size(); ++i) {
       remote_viewer_confirm(who, remote::get16(content, 2 * i));

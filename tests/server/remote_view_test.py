@@ -57,7 +57,7 @@ def native_viewers(server, line, session):
         stream.wait_for(lambda: shows(stream, 200, 100, 7), "the others go on")
 
 
-def logins(server, line, session):
+def logins(server, line):
     with RemoteViewer(server.port) as viewer:
         viewer.send(login("ann", "wrong"))
         viewer.wait_for(lambda: viewer.replies, "an answer")
@@ -68,12 +68,9 @@ def logins(server, line, session):
         check(viewer.replies == ["User not found or password mismatch.", "Authentication ok.",
                                  "Re-authentication ok."], viewer.replies)
 
-        # Others can send with his address, but do not know his session.
-        viewer.send((0x0100, struct.pack("<4I", 0, 0xe300, 0xe300, 50)))  # Shift
-        viewer.session = session
+        # He is known by his address, and need not name his session.
         viewer.send((0x0113, struct.pack("<4i", 30, 5, 0, 0)))
         wait_until(lambda: line.command("CECHO ${$root.global.input.mouse.winpos.x}") == ["303 O.K. 30"], "the move")
-        check(line.command("CECHO ${$root.global.event.modifiers}") == ["303 O.K. 0"], "a forged key")
 
 
 def websocket_library(server, cookie):
@@ -123,10 +120,10 @@ def main():
     with server:
         line = server.line()
         session = re.match("300 ([0-9a-f]{32}) ", line.reply("SESSION_SHOW"))[1]
-        ann = re.match("300 ([0-9a-f]{32}) ", line.reply("SESSION_ADD ann"))[1]
+        line.command("SESSION_ADD ann")
         line.command("PAINT_WINDOW main 200 100 255")
         native_viewers(server, line, bytes.fromhex(session))
-        logins(server, line, bytes.fromhex(ann))
+        logins(server, line)
         websocket_library(server, {"Cookie": f"session{server.port:05d}={session}"})
         browser_page(server, line, session)
 
