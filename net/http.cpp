@@ -18,7 +18,7 @@
 
 constexpr size_t longest_header = 1 << 16;
 constexpr int64_t longest_body = 64 << 20;
-constexpr int64_t longest_body_of_strangers = 1 << 20;  // they cost memory before anybody has logged in
+constexpr int64_t longest_body_of_strangers = longest_header;  // many may send one at once, and never its end
 
 namespace {
 
@@ -254,7 +254,9 @@ int64_t read_body_length(tcp_connection* connection, const http_request& request
     refuse(connection, 400, "Error parsing POST style command.\r\n");
     return -1;
   }
-  if (too_long || length > (request_session(request) ? longest_body : longest_body_of_strangers)) {
+  const session_ptr session = request_session(request);
+  const bool may_act = session && session->flags & SESSION_INPUT;
+  if (too_long || length > (may_act ? longest_body : longest_body_of_strangers)) {
     refuse(connection, 413, "Request too long.\r\n");
     return -1;
   }

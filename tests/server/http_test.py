@@ -54,7 +54,7 @@ def bad_requests(server):
         ("GET /NULL HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", 400, ""),
         ("POST /content-length:5 HTTP/1.1\r\nX: content-length: 5\r\n\r\n", 400, "Error parsing POST"),
         ("POST /CMD/XML HTTP/1.1\r\nContent-Length: 9999999999999999999999\r\n\r\n", 413, ""),
-        ("POST /CMD/XML HTTP/1.1\r\nContent-Length: 2000000\r\n\r\n", 413, ""),
+        ("POST /CMD/XML HTTP/1.1\r\nContent-Length: 65537\r\n\r\n", 413, ""),
         ("GET /NULL HTTP/1.1\r\nX: " + "x" * 1_000_000, 413, ""),
         ("GET /help/%4 HTTP/1.1\r\n\r\n", 400, "Unable to unescape URI."),
         ("GET /wizards/public/../x HTTP/1.1\r\n\r\n", 400, "Relative path in URI. Cracking attempt?"),
@@ -133,7 +133,7 @@ def commands(server):
          prolog + "  <result>303 O.K. a b\n</result>\n<success>1</success>\n</response>\n"),
         ("GET", "/CMD/XML/NOTHING", None,
          prolog + "  <result>400 Command not found: NOTHING\n</result>\n<success>0</success>\n</response>\n"),
-        ("POST", "/CMD/XML", "CECHO a\nCECHO b\nCECHO c",
+        ("POST", "/CMD/XML", "CECHO a\nCECHO b\n" + "CECHO c" * 10_000,
          prolog + "<result>303 O.K. a\n</result>\n<result>303 O.K. b\n</result>\n<success>1</success>\n</response>\n"),
     ]
     for method, path, body, expected in cases:
