@@ -7,9 +7,11 @@
 
 #include <sys/time.h>
 
+#include <atomic>
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
+#include <ctime>
 
 #include "core/export.h"
 
@@ -107,6 +109,21 @@ ZT_API int debug_dump_inmem(int descriptor, int count);
 // 2 decorated.
 ZT_API char* MRDebugGetstrInmem(int form, int count, int subsystem, int severity_mask, const timeval* from,
                                 const timeval* to);
+
+// For messages that strangers cause as often as they like, which would fill the disk. In a function:
+//
+//   static once_a_second due;
+//   if (due()) debug_printf(...);
+class once_a_second {
+ public:
+  bool operator()() {
+    const time_t now = time(nullptr);
+    return last_.exchange(now) != now;
+  }
+
+ private:
+  std::atomic<time_t> last_ = 0;
+};
 
 // While it lives, this thread logs nothing: the leading "-" of a command line.
 class log_silence {

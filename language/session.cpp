@@ -16,6 +16,7 @@
 
 #include "core/global_state.h"
 #include "core/lock.h"
+#include "core/log.h"
 #include "core/paths.h"
 #include "language/command.h"
 #include "language/expression.h"
@@ -159,17 +160,18 @@ int authUserInGroup(const char* user, const char* group) {
 }
 
 int getcookie(char* buffer, int size) {
+  static once_a_second due;
   const std::string path = find_installed_file("config/cookie");
   std::ifstream file(path);
   if (path.empty() || !file) {
-    fputs("No cookie file found! Remote control disabled.\n", stderr);
+    if (due()) fputs("No cookie file found! Remote control disabled.\n", stderr);
     return 1;
   }
   std::string line;
   std::getline(file, line);
   line.resize(strcspn(line.c_str(), "\r"));
   if (line.find_first_not_of(" \t") == std::string::npos) {  // would admit everybody
-    fputs("Cookie file invalid.Remote control disabled.\n", stderr);
+    if (due()) fputs("Cookie file invalid.Remote control disabled.\n", stderr);
     return 1;
   }
   zt_strncpy(buffer, line.c_str(), size);

@@ -18,7 +18,10 @@ enum login_result {
   LOGIN_WRONG_TOKEN = 5,
 };
 
-void log_failure(login_result result, const char* name) {
+void log_failure(login_result result, const std::string& name) {
+  constexpr size_t longest_name = 31;
+  static once_a_second due;
+  if (!due()) return;
   static const char* const messages[] = {
       "",
       "HTTP: Login: unknown method %s.\n",
@@ -29,7 +32,7 @@ void log_failure(login_result result, const char* name) {
   };
   std::string text = messages[result];
   const size_t at = text.find("%s");
-  if (at != std::string::npos) text.replace(at, 2, name);
+  if (at != std::string::npos) text.replace(at, 2, name, 0, longest_name);
   debug_printf(LOG_SYS_NETWORK, LOG_SEV_WARNING, "%s", text.c_str());
 }
 
@@ -77,8 +80,7 @@ int httpHandleLogin(tcp_connection* connection, http_request& request) {
     return log_in(connection->peer, method, argument, &session);
   }();
   if (result != LOGIN_OK) {
-    log_failure(result, result == LOGIN_NOT_ALLOWED ? argument.substr(0, argument.find('/')).c_str()
-                                                    : method.c_str());
+    log_failure(result, result == LOGIN_NOT_ALLOWED ? argument.substr(0, argument.find('/')) : method);
   }
   http_start_reply(connection, "200 OK");
   tcp_write(connection, "Content-Type: text/xml\r\nContent-Length: 126\r\n");

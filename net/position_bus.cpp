@@ -6,12 +6,10 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <bit>
 #include <cerrno>
 #include <cmath>
 #include <cstring>
-#include <ctime>
 #include <mutex>
 #include <utility>
 
@@ -176,12 +174,11 @@ int bus_haveudp(tcp_connection* connection, uint32_t event) {
     return 0;
   }
   if (length != sizeof(bus_record)) {
-    // Once a second, or anybody could fill the disk.
-    static std::atomic<time_t> last_line = 0;
-    const time_t now = time(nullptr);
-    if (last_line.exchange(now) == now) return 0;
-    debug_printf(LOG_SYS_BUS, LOG_SEV_WARNING, "bus_haveudp: Strange packet len = %d %d.\n",
-                 static_cast<int>(length), 4);
+    static once_a_second due;
+    if (due()) {
+      debug_printf(LOG_SYS_BUS, LOG_SEV_WARNING, "bus_haveudp: Strange packet len = %d %d.\n",
+                   static_cast<int>(length), 4);
+    }
     return 0;
   }
   bus_record record;

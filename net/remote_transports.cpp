@@ -219,7 +219,8 @@ class arrival {
   }
 
   void refuse(const char* text, const char* log) {
-    debug_printf(log_system, LOG_SEV_ERROR, "%s", log);
+    static once_a_second due;
+    if (due()) debug_printf(log_system, LOG_SEV_ERROR, "%s", log);
     refused = true;
     answer(text, nullptr);
   }
@@ -285,7 +286,8 @@ int marigold_stream_reader(tcp_connection* connection, uint32_t event) {
     const size_t length = remote::get16(received, 4);
     if (!received.starts_with(remote::magic) || length < remote::header_bytes ||
         length > remote::longest_packet) {
-      debug_printf(log_system, LOG_SEV_WARNING, "Illegal marigold packet.\n");
+      static once_a_second due;
+      if (due()) debug_printf(log_system, LOG_SEV_WARNING, "Illegal marigold packet.\n");
       connection->flags |= CONN_CLOSE;
       return 0;
     }

@@ -620,7 +620,8 @@ void remote_viewer_packet(const viewer_handle& who, std::string_view packet) {
       remote_viewer_confirm(who, remote::get16(content, 2 * i));
     }
   });
-  if (!sound) debug_printf(log_system, LOG_SEV_ERROR, "Marigold: Broken packet.\n");
+  static once_a_second due;
+  if (!sound && due()) debug_printf(log_system, LOG_SEV_ERROR, "Marigold: Broken packet.\n");
 }
 
 int remote_view_call_url(const std::string& window, const std::string& target, const std::string& url) {
