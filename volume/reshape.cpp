@@ -121,6 +121,7 @@ int voxel_unmosaic(voxelfield* volume, int across, int down) {
   };
   if (!reshape(volume, size, "Can't take the pictures of %s apart.\n", take_apart, [](extrafield*) {}))
     return -1;
+  volume_metadata_spread(volume->metadata, 2, across * down);
   mark_changed(volume);
   volume_data_changed();
   return 0;

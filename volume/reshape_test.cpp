@@ -175,12 +175,14 @@ TEST_CASE("what is known of a slice stays with it") {
     std::string name;
     std::function<int(voxelfield*)> change;
     std::string left;
-  } cases[] = {{"cut", [](voxelfield*) { return voxel_sizedown(2, 2, 3, 0, 0, 2); }, "0:c 1:d 2:e "},
-               {"padded", [](voxelfield* v) { return voxel_padto(v, 2, 2, 9, 0, 0, 3, 0); },
-                "3:a 4:b 5:c 6:d 7:e 8:f "},
-               {"finer", [](voxelfield*) { return voxel_scaleup(2, 3); }, "0:a 3:b 6:c 9:d 12:e 15:f "},
-               {"coarser", [](voxelfield*) { return voxel_scaledown(2, 4); }, "0:a "},
-               {"other axis", [](voxelfield*) { return voxel_scaledown(0, 2); }, "0:a 1:b 2:c 3:d 4:e 5:f "}};
+  } cases[] = {
+      {"cut", [](voxelfield*) { return voxel_sizedown(2, 2, 3, 0, 0, 2); }, "0:c 1:d 2:e "},
+      {"padded", [](voxelfield* v) { return voxel_padto(v, 2, 2, 9, 0, 0, 3, 0); },
+       "3:a 4:b 5:c 6:d 7:e 8:f "},
+      {"finer", [](voxelfield*) { return voxel_scaleup(2, 3); }, "0:a 3:b 6:c 9:d 12:e 15:f "},
+      {"coarser", [](voxelfield*) { return voxel_scaledown(2, 4); }, "0:a "},
+      {"taken apart", [](voxelfield* v) { return voxel_unmosaic(v, 2, 1); }, "0:a 2:b 4:c 6:d 8:e 10:f "},
+      {"other axis", [](voxelfield*) { return voxel_scaledown(0, 2); }, "0:a 1:b 2:c 3:d 4:e 5:f "}};
   for (const auto& c : cases) {
     CAPTURE(c.name);
     const volume_world world;
