@@ -177,6 +177,10 @@ void command_call::need(const voxel_range& range) {
   if (!range.volume) fail("Cannot determine voxelfield.");
 }
 
+void command_call::need_greys(const voxelfield* volume) {
+  if (volume && (volume->type & VOL_WITHOUT_GREYS)) fail("There are no grey values.");
+}
+
 view* command_call::current_view() {
   if (!curview) answer(REPLY_NEED_VIEW);
   return curview;

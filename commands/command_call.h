@@ -102,6 +102,8 @@ class ZT_API_CLASS command_call {
     return first_block<T>(*found);
   }
   void need(const voxel_range& range);  // 504
+  // For what computes with grey values, which volumes of colours and of directions do not have: 504.
+  void need_greys(const voxelfield* volume);
   extrafield* standard_field(const char* name, int type);
   // The command writes this field and its volume from now on; or it has not written anything after all.
   void changes(extrafield* field, voxelfield* volume);

@@ -255,7 +255,7 @@ series_origin origin_of(const collapse& work, const voxelfield& result, int axis
   }
 }
 
-// Volumes of colours hold green and blue side by side in "Norm", so that only whole voxels can be taken.
+// Of volumes of colours only whole voxels can be taken.
 bool computes_greys(int mode) { return mode != MAX && mode != MIN && mode != SELECT && mode != REMOVE; }
 
 const collapse_mode* find_mode(int number) {
@@ -283,7 +283,7 @@ int collapsed_extent(const collapse_mode& mode, const voxelfield& source, int ax
 
 int64_t voxel_grey_collapse(voxelfield* out, const ef_vector* from, const ef_vector* to, voxelfield* source,
                             int axis, int mode, int a, int b, int p1, int p2, int progress) {
-  if (!find_mode(mode) || (computes_greys(mode) && source->type == VOL_RGB)) return 0;
+  if (!find_mode(mode) || (computes_greys(mode) && (source->type & VOL_WITHOUT_GREYS))) return 0;
   const int first = source->clip.min[axis];
   const collapse work = {mode, a, b, p1, p2, {first, std::max(source->clip.max[axis], first + 1)}};
   const int64_t count = each_series({progress ? "VOL_COLLAPSE" : nullptr, source, out, axis, from, to}, work);
@@ -358,7 +358,7 @@ void subsample_slice(const voxels<const uint16_t>& source, const factors& by, in
 
 int64_t voxel_grey_subsample(voxelfield* out, voxelfield* source, int fx, int fy, int fz, int mode) {
   if (!volume_block<uint16_t>(source, "Norm") || !volume_block<uint16_t>(out, "Norm")) return 0;
-  if (source->type == VOL_RGB) return 0;
+  if (source->type & VOL_WITHOUT_GREYS) return 0;
   const factors by = {fx, fy, fz};
   const bool known = mode >= MAX && mode <= DYN;
   const int depth = out->size[2];

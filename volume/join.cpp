@@ -60,6 +60,7 @@ void inherit_placement(voxelfield* target, const voxelfield* source) {
 // ---- Growing ----
 
 bool fits(const voxelfield* a, const voxelfield* b, int dimension) {
+  if ((a->type ^ b->type) & VOL_WITHOUT_GREYS) return false;
   for (int i = 0; i < 8; ++i) {
     if (i != dimension && a->size[i] != b->size[i]) return false;
   }

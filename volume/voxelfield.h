@@ -18,6 +18,8 @@ struct var_scope;
 struct view;
 
 enum volume_type : int32_t { VOL_NORMAL = 0x1, VOL_RGB = 0x2, VOL_CAPSULE = 0x4, VOL_NORMRGB = 0x8 };
+// What "Norm" holds then is half a colour, or the code of a direction: no number to compute with.
+constexpr int32_t VOL_WITHOUT_GREYS = VOL_RGB | VOL_NORMRGB;
 enum volume_flags : int32_t {
   VOL_NONSPATIAL = 0x1,
   VOL_INVERTED = 0x2,  // grey values display inverted

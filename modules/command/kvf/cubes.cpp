@@ -171,6 +171,7 @@ int filter_cubes(cmdentry* row, cmd_context* context, char* args, const cube_rul
     if (!call.answered() && !fits) return call.illegal();
   }
   if (!call.answered() && how.sigma[0] == 0) return call.illegal();
+  call.need_greys(call.volume());
   const std::vector<voxel_block> blocks = call.blocks();
   if (blocks.empty()) return 0;
   const cube_filter filter(rule, how, blocks.front());

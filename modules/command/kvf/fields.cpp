@@ -118,6 +118,8 @@ struct field_call : command_call {
     number_from(axis_parameter);
     read("axis=0..dim-1", parse_getaxis2, &axis);
     if (!answered() && (axis < 0 || axis >= field->dimensions)) invalid("axis=0..dim-1");
+    if (curvoxelfield && field == extrafield_get_byname(&curvoxelfield->fields, "Norm"))
+      need_greys(curvoxelfield);
   }
   int reach(double sigma, double factor) const {
     return static_cast<int>(std::min<double>(sigma * factor, field->size[axis]));

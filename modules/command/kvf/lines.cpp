@@ -143,6 +143,7 @@ struct run_mean {
 template <class Mean, class... Field>
 int64_t filter_lines(voxel_call* call, const char* const* titles, int axis, const line_window& window,
                      Mean mean, Field... others) {
+  call->need_greys(call->volume());
   const std::vector<voxel_block> blocks = call->blocks();
   if (blocks.empty()) return 0;
   return count_bundles(titles[axis], line_kernel<Mean>(window, mean),

@@ -185,6 +185,8 @@ int vol_dti(cmdentry* row, cmd_context* context, char* args) {
   const auto* const map = std::ranges::find_if(
       maps, [&](const auto& known) { return strcasecmp(known.word, word.c_str()) == 0; });
   if (map == std::end(maps)) return call.invalid("map unknown");
+  call.need_greys(series.source);
+  if (call.answered()) return 0;
   if (const std::string problem = tensor_problem(*series.source, series.axis); !problem.empty())
     return call.fail(problem.c_str());
   new_volume made(series.name, *series.source, size_along(*series.source, series.axis, 1));
@@ -208,6 +210,8 @@ int vol_glm(cmdentry* row, cmd_context* context, char* args) {
   if (call.answered()) return 0;
   const size_t map = std::string_view("tbsS").find(letter);
   if (map == std::string_view::npos || letter.empty()) return call.invalid("map unknown");
+  call.need_greys(series.source);
+  if (call.answered()) return 0;
   new_volume made(series.name, *series.source, size_along(*series.source, series.axis, 1));
   const bool filled = made.fill(call, "The design has no such column, or does not fit the series.", [&] {
     return voxel_grey_collapse_glm(made.get(), made.from(), made.to(), series.source, series.axis, design,

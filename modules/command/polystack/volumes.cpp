@@ -98,11 +98,12 @@ int vol_pad(cmdentry* row, cmd_context* context, char* args) {
 
 int vol_resample(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(axis factor)");
-  call.current_volume();
+  const voxelfield* const volume = call.current_volume();
   int axis = 0;
   call.read("axis", parse_getaxis, &axis);
   const int factor = call.int_in(-32767, 32767, "factor");
   if (!call.answered() && factor > -2 && factor < 2) call.invalid("factor");
+  call.need_greys(volume);
   if (call.answered()) return 0;
   if ((factor > 0 ? voxel_scaleup(axis, factor) : voxel_scaledown(axis, -factor)) != 0) {
     return call.fail("The volume cannot get that size.");

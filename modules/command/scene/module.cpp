@@ -530,6 +530,7 @@ int strip_new(cmdentry* row, cmd_context* context, char* args) {
   const uint32_t threshold = call.uint_in(0, 65535, "threshold=0..65535");
   const double angle = call.double_in(0, 180, "angle=0..180", 0);
   const voxelfield* const volume = call.current_volume();
+  call.need_greys(volume);
   if (call.answered()) return 0;
   forget_abort();
   std::unique_ptr<tristrip> strip = tristrip_create_mt(*volume, threshold);

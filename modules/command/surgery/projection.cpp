@@ -88,6 +88,7 @@ int mod_command_surgery_project_to_field(cmdentry* row, cmd_context* context, ch
   for (vector3& edge : edges) edge = call.vector("dir");
   int steps[3] = {};
   for (int& count : steps) count = call.int_in(1, INT_MAX, "steps");
+  call.need_greys(call.volume());
   if (call.answered() || !field) return 0;
 
   const voxels<uint16_t> grey = volume_block<uint16_t>(call.volume(), "Norm");

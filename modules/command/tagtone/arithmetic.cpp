@@ -20,6 +20,7 @@ int mod_command_tagtone_grey_add(cmdentry* row, cmd_context* context, char* args
   if (call.rest()) call.reads("Class");
   const uint32_t from = call.class_set_or_all("class");
   call.drop_protected(from);
+  call.need_greys(call.volume());
   return call.set_grey("MarkG_Add", from, [=](const voxel_row& at, int x) { return at.grey[x] + offset; });
 }
 
@@ -32,6 +33,7 @@ int mod_command_tagtone_grey_mult(cmdentry* row, cmd_context* context, char* arg
   if (call.rest()) call.reads("Class");
   const uint32_t from = call.class_set_or_all("class");
   call.drop_protected(from);
+  call.need_greys(call.volume());
   return call.set_grey("MarkG_Add", from,
                        [=](const voxel_row& at, int x) { return static_cast<int>(at.grey[x] * factor); });
 }
@@ -72,6 +74,7 @@ int mod_command_tagtone_markgg_planeadd(cmdentry* row, cmd_context* context, cha
   if (call.answered()) return 0;
   const int plane = static_cast<int>(call.uint_in(0, curvoxelfield->size[axis] - 1, "planenum"));
   const mixture mix(&call);
+  call.need_greys(call.volume());
   if (call.answered()) return 0;
 
   // The plane changes, too, so the others see a copy: value (x, y, z) at x * step[0] + y * step[1] + z *
@@ -116,6 +119,7 @@ int mod_command_tagtone_markgg_imgsub(cmdentry* row, cmd_context* context, char*
     if (mask[i] >= call.volume()->size[i]) return call.invalid("planemask");
   }
   const mixture mix(&call);
+  call.need_greys(call.volume());
 
   const extrafield* const field = volume_getfield_checksize_volume("Norm", call.volume(), EF_U16);
   const int width = call.volume()->size[0], height = call.volume()->size[1];

@@ -53,6 +53,7 @@ int mod_command_tagtone_mix_backtogrey(cmdentry* row, cmd_context* context, char
   voxel_call call(row, context, args, "([-sac] amount)", voxel_call::optional);
   read_range(&call);
   const double amount = call.double_in(0, 1, "mix=0.0-1.0");
+  call.need_greys(call.volume());
   return to_grey(&call, [&] {
     return voxel_mix_back_to_grey(call.volume(), &call.range()->from, &call.range()->to, amount);
   });

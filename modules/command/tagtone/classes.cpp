@@ -23,6 +23,7 @@ int mod_command_tagtone_markgc_mix(cmdentry* row, cmd_context* context, char* ar
   const uint32_t target = call.uint_in(0, 65535, "targetgrey=0..65535");
   const double mix = call.double_in(0, 1, "mix=0..1", 0.5);
   call.drop_protected(from);
+  call.need_greys(call.volume());
   return call.set_grey("MarkGC_Mix", from, [=](const voxel_row& at, int x) {
     return static_cast<int>(mix * target + (1 - mix) * at.grey[x]);
   });

@@ -75,6 +75,7 @@ int64_t filter_whole(const char* title, const std::vector<voxel_block>& blocks, 
 int filter_ranks(voxel_call* call, const char* title, int axis, const line_ranks& ranks) {
   const uint32_t from = call->class_set_or_all("fromset"), to = call->class_set_or_all("toset");
   call->drop_protected(to, "No valid output classes.");
+  call->need_greys(call->volume());
   if (call->answered()) return 0;
   const std::vector<voxel_block> blocks = call->blocks();
   if (blocks.empty()) return call->voxels_changed(0);
@@ -203,6 +204,7 @@ int mod_command_tagtone_filtsep_steepen(cmdentry* row, cmd_context* context, cha
   const auto reach = static_cast<int>(call.uint_in(1, 30, "dist=1..30"));
   uint32_t low = call.uint_in(0, 65535, "left=0..65535");
   uint32_t high = call.uint_in(0, 65535, "right=0..65535");
+  call.need_greys(call.volume());
   if (call.answered()) return 0;
   const int half_axis = std::countr_zero(direction), axis = half_axis / 2;
   if (half_axis % 2) std::swap(low, high);

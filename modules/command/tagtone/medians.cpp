@@ -22,6 +22,7 @@ static median_cube read_gauss(voxel_call* call) {
 static int filter_in_place(voxel_call* call, median_cube (*read)(voxel_call*), const char* title) {
   call->writes("Norm");
   const median_cube cube = read(call);
+  call->need_greys(call->volume());
   const std::vector<voxel_block> blocks = call->blocks();
   if (blocks.empty()) return 0;
   const int64_t count = median_in_place(blocks[0].grey, cube, title);
@@ -33,6 +34,7 @@ static int filter_into_back(voxel_call* call, median_cube (*read)(voxel_call*), 
   call->writes("Class");
   call->writes("Depth");
   const median_cube cube = read(call);
+  call->need_greys(call->volume());
   const std::vector<voxel_block> blocks = call->blocks();
   if (blocks.empty()) return 0;
   const voxel_block& block = blocks[0];

@@ -74,6 +74,7 @@ int mod_command_tagtone_markgc_noise(cmdentry* row, cmd_context* context, char* 
   kind.mu = call.double_in(-DBL_MAX, DBL_MAX, "mu", 0);
   const uint32_t from = call.class_set_or_all("class");
   call.drop_protected(from);
+  call.need_greys(call.volume());
 
   const std::vector<voxel_block> blocks = call.blocks();
   if (blocks.empty()) return 0;
