@@ -40,11 +40,11 @@ static void measure_size(int width, int height) {
   view where;
   where.width = width;
   where.height = height;
-  eye_buffers_add(&where.fields, width, height);
+  eye_buffers_fit(&where.fields, width, height);
   renderer layers[3];
   renderer_node nodes[3];
   for (int i = 0; i < 3; ++i) {
-    eye_buffers_add(&layers[i].fields, width, height);
+    eye_buffers_fit(&layers[i].fields, width, height);
     draw(&layers[i], width, height);
     nodes[i] = {i < 2 ? &nodes[i + 1] : nullptr, &layers[i]};
   }

@@ -48,17 +48,6 @@ int rasterbuf_fill_none(rasterbuf* buffer) { return fill(buffer, rpix_nopix); }
 int rendervoxfield_fill_none(rendervoxfield* buffer) { return fill(buffer, rvox_novox); }
 void crcf_zero(extrafield* field) { fill(field, uint32_t{0}); }
 
-bool eye_buffers_add(extrafield** fields, int width, int height) {
-  extrafield* const made[] = {rasterbuf_alloc(right_eye.pixels, width, height),
-                              rasterbuf_alloc(left_eye.pixels, width, height),
-                              rendervoxfield_alloc(right_eye.hits, width, height),
-                              rendervoxfield_alloc(left_eye.hits, width, height)};
-  for (extrafield* buffer : made) {
-    if (buffer) extrafield_add(fields, buffer);
-  }
-  return std::ranges::all_of(made, [](const extrafield* buffer) { return buffer != nullptr; });
-}
-
 void eye_buffers_clear(extrafield* fields) {
   for (const eye_buffers& eye : {right_eye, left_eye}) {
     rasterbuf_fill_none(extrafield_get_byname(&fields, eye.pixels));
@@ -91,6 +80,24 @@ int rasterbuf_resize_if_needed(rasterbuf* buffer, int width, int height) {
 
 int rendervoxfield_resize_if_needed(rendervoxfield* buffer, int width, int height) {
   return resize_and_clear(buffer, width, height, rvox_novox);
+}
+
+bool eye_buffers_fit(extrafield** fields, int width, int height) {
+  constexpr struct {
+    const char* name;
+    extrafield* (*make)(const char*, int, int);
+    int (*resize)(extrafield*, int, int);
+  } buffers[] = {{right_eye.pixels, rasterbuf_alloc, rasterbuf_resize_if_needed},
+                 {left_eye.pixels, rasterbuf_alloc, rasterbuf_resize_if_needed},
+                 {right_eye.hits, rendervoxfield_alloc, rendervoxfield_resize_if_needed},
+                 {left_eye.hits, rendervoxfield_alloc, rendervoxfield_resize_if_needed}};
+  return std::ranges::all_of(buffers, [=](const auto& buffer) {
+    if (extrafield* const field = extrafield_get_byname(fields, buffer.name))
+      return buffer.resize(field, width, height) == 0;
+    extrafield* const made = buffer.make(buffer.name, width, height);
+    if (made) extrafield_add(fields, made);
+    return made != nullptr;
+  });
 }
 
 int rasterbuf_makesamesize(rasterbuf* buffer, const extrafield* other) {

@@ -70,8 +70,9 @@ ZT_API extrafield* crcf_alloc(int width, int height);
 ZT_API void rasterbuf_free(rasterbuf* buffer);
 ZT_API void rendervoxfield_free(rendervoxfield* buffer);
 ZT_API void crcf_free(extrafield* field);
-// The buffers of both eyes. False when memory is short.
-ZT_API bool eye_buffers_add(extrafield** fields, int width, int height);
+// Gives the buffers of both eyes this size, since whoever asks for the voxel behind a pixel reads as far as the
+// picture goes. Makes those that are missing, as commands may delete them. False when memory is short.
+ZT_API bool eye_buffers_fit(extrafield** fields, int width, int height);
 ZT_API void eye_buffers_clear(extrafield* fields);
 ZT_API int rasterbuf_fill_none(rasterbuf* buffer);
 ZT_API int rendervoxfield_fill_none(rendervoxfield* buffer);

@@ -16,7 +16,7 @@
 struct test_renderer : renderer {
   std::vector<clut_color> table;
 
-  test_renderer(int width, int height) { eye_buffers_add(&fields, width, height); }
+  test_renderer(int width, int height) { eye_buffers_fit(&fields, width, height); }
   ~test_renderer() { extrafield_del_all(&fields); }
   test_renderer(const test_renderer&) = delete;
   test_renderer& operator=(const test_renderer&) = delete;
@@ -31,7 +31,7 @@ struct test_view : view {
   test_view(int columns, int rows) {
     width = columns;
     height = rows;
-    eye_buffers_add(&fields, columns, rows);
+    eye_buffers_fit(&fields, columns, rows);
   }
   ~test_view() {
     while (renderers) delete std::exchange(renderers, renderers->next);

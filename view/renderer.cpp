@@ -28,7 +28,7 @@ renderer* renderer_create(const char* name) {
   if (!made) return nullptr;
   zt_strncpy(made->name, name, sizeof made->name);
   made->clut = static_cast<clut_color*>(big_alloc(table_size));
-  if (!made->clut || !eye_buffers_add(&made->fields, 1, 1)) {
+  if (!made->clut || !eye_buffers_fit(&made->fields, 1, 1)) {
     renderer_destroy(made);
     return nullptr;
   }

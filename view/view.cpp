@@ -67,7 +67,7 @@ void view_check_settings(view* where) {
 // ---- Making ----
 
 static bool add_buffers(view* where) {
-  if (!eye_buffers_add(&where->fields, 1, 1)) return false;
+  if (!eye_buffers_fit(&where->fields, 1, 1)) return false;
   extrafield* const checksums = crcf_alloc(1, 1);
   if (!checksums) return false;
   extrafield_add(&where->fields, checksums);

@@ -154,45 +154,22 @@ int string2to(const char* text, int otherwise, int current) {
 
 // ---- Buffers ----
 
-static constexpr struct {
-  const char* name;
-  int (*resize)(extrafield*, int, int);
-} buffers[] = {{right_eye.pixels, rasterbuf_resize_if_needed},
-               {left_eye.pixels, rasterbuf_resize_if_needed},
-               {right_eye.hits, rendervoxfield_resize_if_needed},
-               {left_eye.hits, rendervoxfield_resize_if_needed}};
-
 int view_resize_all() {
   for (view* each = viewroot; each; each = each->next) {
     if (!(each->changed & VIEW_WINDOW_RESIZED)) continue;
     view_check_settings(each);
-    for (const auto& buffer : buffers) {
-      if (extrafield* const field = extrafield_get_byname(&each->fields, buffer.name)) {
-        buffer.resize(field, each->width, each->height);
-      } else {
-        fputs("AIEE - can't find rasterbuf.\n", stderr);
-      }
-    }
+    eye_buffers_fit(&each->fields, each->width, each->height);
     each->changed = (each->changed & ~VIEW_WINDOW_RESIZED) | VIEW_RESIZED;
   }
   return 0;
 }
 
-// All four, since anti-aliasing and whoever asks for the voxel behind a pixel read as far as the picture
-// goes.
-static bool resize_buffers(extrafield** fields, int width, int height) {
-  return std::ranges::all_of(buffers, [=](const auto& buffer) {
-    extrafield* const field = extrafield_get_byname(fields, buffer.name);
-    return field && buffer.resize(field, width, height) == 0;
-  });
-}
-
 int view_resize_rasterbufs_if_needed(view* where) {
-  return resize_buffers(&where->fields, where->width, where->height) ? 0 : 1;
+  return eye_buffers_fit(&where->fields, where->width, where->height) ? 0 : 1;
 }
 
 int renderer_resize_rasterbufs_if_needed(const view* where, renderer* instance) {
-  return resize_buffers(&instance->fields, where->width, where->height) ? 0 : 1;
+  return eye_buffers_fit(&instance->fields, where->width, where->height) ? 0 : 1;
 }
 
 static rpix* pixel_at(view* where, int x, int y) {

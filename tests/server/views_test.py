@@ -59,6 +59,12 @@ with Server(program, sample=True) as server:
     check(saved[20] != saved[40] and len(saved[20]) == len(b"P6\n256 256\n255\n") + 3 * 256 * 256, "two pictures")
     check(user.line.command("VIEW_SAVE scp://host/x")[0].startswith("504 "), "a way that there is not")
 
+    # Buffers that commands delete are there again with the next picture.
+    before = user.picture("Main")
+    for path in ("/view/Main/RB right", "/renderer/Main/Main/RB right", "/renderer/Main/Main/RV right"):
+        check(user.line.command(f'FIELD_DEL "{path}"') == ["303 O.K. Field deleted."], path)
+        check(user.picture("Main") == before, f"another picture without {path}")
+
     # A flight goes through the places that were recorded.
     for x in (111, 222, 333):
         user.value(f"$root.view.Main.cam.pos.x = {x}.0")

@@ -131,6 +131,7 @@ class named_entry {
     Entry* const taken = entry_;
     entry_ = nullptr;
     if (!taken) return nullptr;
+    call_->changes_views();  // they make the buffers anew that they draw into
     call_->changed(taken);
     return list_unlink(list_, taken) ? taken : nullptr;
   }
