@@ -29,16 +29,20 @@ class mesh_painter {
     }
     if (mesh_.lines.size() < 2 || !(mesh_.visflags & (MESH_FRONT | MESH_BACK))) return;
     const canvas& over = scene_.over;
-    if (mesh_.visflags & (MESH_SHUTTER | MESH_FILL)) {
+    // What is not in the slice has no inside there.
+    const bool encloses =
+        mesh_.visflags & (MESH_SHUTTER | MESH_FILL) &&
+        std::ranges::none_of(points_, [&](const screen_point& at) { return over.is_off_slice(at.depth); });
+    if (encloses) {
       for (int y = over.top; y < over.bottom; ++y) {
         for (int x = over.left; x < over.right; ++x) over.pixels(x, y).a &= 0xfffe;
       }
     }
     for (size_t i = 1; i < mesh_.lines.size(); ++i) draw_segment(i);
-    if (mesh_.visflags & MESH_SHUTTER) {
+    if (encloses && mesh_.visflags & MESH_SHUTTER) {
       render_fill(over, over.left, over.top, mesh_.color, in_front_of_all, INT_MAX);
     }
-    if (mesh_.visflags & MESH_FILL) {
+    if (encloses && mesh_.visflags & MESH_FILL) {
       render_fillbit0a(over, over.left, over.top);
       renderer_fill_if_bit0a(over, 0, mesh_.color);
     }
@@ -91,6 +95,7 @@ class mesh_painter {
   void draw_label(const mesh_label& label) const {
     if (label.vertex < 0 || label.vertex >= std::ssize(points_) || !points_[label.vertex]) return;
     const screen_point& at = points_[label.vertex];
+    if (scene_.over.is_off_slice(at.depth)) return;
     const ggi_color color = label.color.a != 0 ? label.color : mesh_.color;
     if (!label.text.empty()) {
       const auto letters = static_cast<int>(label.text.size());
@@ -168,11 +173,12 @@ bool is_shown(view& where, const MirelMesh& mesh) {
 void draw_meshes(const scene_canvas& scene, const MirelMesh* only) {
   view& where = scene.where;
   const auto [left, top, width, height] = view_own_tile(where);
-  const scene_canvas tile = {scene.where, scene.over.within(left, top, left + width, top + height),
-                             scene.project};
+  scene_canvas tile = {scene.where, scene.over.within(left, top, left + width, top + height), scene.project};
   // Expressions in labels may end meshes.
   for (MirelMesh* const mesh : std::vector(all_meshes())) {
     if ((only && mesh != only) || !mesh_check_exists(mesh) || !is_shown(where, *mesh)) continue;
+    // Where other views look is seen in all slices.
+    tile.over.half_slice = strcmp(mesh->type, "MRView") == 0 ? 0 : scene.over.half_slice;
     mesh_painter(tile, *mesh).draw();
   }
 }

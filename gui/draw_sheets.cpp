@@ -35,7 +35,8 @@ void draw_sheet(const scene_canvas& scene, const sheet& what, const sheet_colors
         surface_paint paint = {colors.front, colors.hidden};
         const double facing = what.facing[static_cast<size_t>(y) * (what.width - 1) + x];
         for (std::optional<ggi_color>* const color : {&paint.front, &paint.hidden}) {
-          if (colors.shaded && *color) *color = dimmed(**color, std::min(std::abs(facing), 1.0));
+          if (colors.shaded && over.half_slice == 0 && *color)
+            *color = dimmed(**color, std::min(std::abs(facing), 1.0));
         }
         const screen_point &a = what.at(x, y), &b = what.at(x + 1, y), &c = what.at(x, y + 1),
                            &d = what.at(x + 1, y + 1);
@@ -146,12 +147,12 @@ class patch_painter {
   }
 
   void join_transitions() const {
-    constexpr int32_t in_front = -268435456;
+    const int32_t in_front = scene_.over.half_slice > 0 ? 0 : -268435456;
     const renderer* const current = scene_.where.current_renderer;
     const renderer fresh;
     pen cut = {current ? current->cutcolor : fresh.cutcolor, {}, DRAW_FRONT};
     cut.front->a = 0xffff;
-    const auto raised = [](screen_point at) {
+    const auto raised = [=](screen_point at) {
       at.depth = in_front;
       return at;
     };

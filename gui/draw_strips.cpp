@@ -80,7 +80,8 @@ class strip_painter {
       draw_smooth(over, last, corners);
       return;
     }
-    const double facing = faces_away(last, turned);
+    // No light falls on the line along which a slice cuts a surface.
+    const double facing = over.half_slice == 0 ? faces_away(last, turned) : front_.fill ? 1 : -1;
     side_colors side = facing >= 0 ? front_ : back_;
     if (side.fill && last < strip_.stripcolors.size()) {
       side.fill = facing >= 0 ? strip_.stripcolors[last].front : strip_.stripcolors[last].back;
@@ -113,7 +114,7 @@ class strip_painter {
       const size_t vertex = strip_.strip[last - 2 + i];
       colors[i] = vertex < strip_.vertexcolors.size() ? strip_.vertexcolors[vertex]
                                                       : front_.fill.value_or(strip_.front);
-      if (flags_ & STRIP_SHADE && vertex < strip_.vertexnormals.size()) {
+      if (flags_ & STRIP_SHADE && over.half_slice == 0 && vertex < strip_.vertexnormals.size()) {
         const double facing = dot(ahead_, strip_.vertexnormals[vertex]);
         colors[i] = dimmed(colors[i], std::min(std::abs(facing), 1.0));
       }

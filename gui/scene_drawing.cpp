@@ -8,7 +8,7 @@
 
 void scene_canvas::label(const screen_point& at, const char* text, const ggi_color& color) const {
   const ggi_color outline = contrast_color(color);
-  if (at)
+  if (at && !over.is_off_slice(at.depth))
     render_text_color_o(over, where.font, at.x, at.y, 1, -1, at.depth, text, &color, &outline, nullptr,
                         nullptr);
 }
@@ -25,7 +25,9 @@ affine_map scene_canvas::way_from(const char* frame) const {
 template <class Draw>
 static void for_each_scene(view* where, Draw&& draw) {
   if (where->markervf == 0) return;
-  for_each_eye(where, [&](const canvas& over, int side) {
+  const int32_t half_slice = view_half_slice(*where);
+  for_each_eye(where, [&](canvas over, int side) {
+    over.half_slice = half_slice;
     draw(scene_canvas{*where, over, view_projection(*where, side)});
   });
 }

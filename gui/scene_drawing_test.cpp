@@ -10,6 +10,7 @@
 #include "objects/tristrip.h"
 #include "view/registration.h"
 #include "view/render_testing.h"
+#include "volume/placement.h"
 #include "volume/volume_testing.h"
 
 namespace {
@@ -113,6 +114,54 @@ TEST_CASE("closed lines are filled inside or covered outside") {
   square->visflags = MESH_FRONT | MESH_SHUTTER;
   view_draw_overlays(&here.where);
   CHECK(here.drawn() == 60 * 40 - 9 * 9);
+}
+
+// A slice of a volume with voxels of 2 mm, which goes through the middle of one.
+TEST_CASE("slices show of the scene what lies in them") {
+  stage here;
+  here.where.camgeometry = 4;
+  here.where.zoom = 1;
+  here.where.vpos = {0, 0, 100};
+  voxelfield* const volume = make_volume("ct", sizes(9, 9, 9));
+  std::fill_n(volume->scale, 3, 2.0);
+  voxel_make_matrix(volume);
+  here.where.current_renderer = &here.where.add_layer();
+  const std::vector<rpix> untouched = contents(here.where.pixels());
+
+  // The wall of a tube along the view: a ring, whatever the light.
+  tristrip tube;
+  tube.flags = STRIP_FILL | STRIP_SHADE;
+  for (const double z : {0, 200}) {
+    for (const vector3& corner : {vector3{-8, -8, z}, {8, -8, z}, {8, 8, z}, {-8, 8, z}})
+      tube.vertices.push_back(corner);
+  }
+  tube.strip = {0, 4, 1, 5, 2, 6, 3, 7, 0, 4};
+  tristrip_add(&tube);
+  view_draw_overlays(&here.where);
+  CHECK(here.drawn() == 4 * 16);
+  tristrip_del(&tube);
+
+  // A contour shows, and is filled, only in the slice where it lies.
+  auto* const square = new MirelMesh;
+  square->visflags = MESH_FRONT | MESH_FILL;
+  const struct {
+    double z;
+    int drawn;
+  } places[] = {{99.5, 11 * 11}, {100.5, 11 * 11}, {90, 0}, {110, 0}};
+  for (const auto& place : places) {
+    CAPTURE(place.z);
+    for (const vector3& point :
+         {vector3{-5, -5, place.z}, {5, -5, place.z}, {5, 5, place.z}, {-5, 5, place.z}}) {
+      square->addVertexLine(point);
+    }
+    square->addLine(0);
+    here.clear_picture();
+    view_draw_overlays(&here.where);
+    CHECK(here.drawn() == place.drawn);
+    square->vertices.clear();
+    square->lines.clear();
+  }
+  CHECK(contents(here.where.pixels()) == untouched);
 }
 
 TEST_CASE("surfaces are the same for any number of workers, and both eyes see them") {

@@ -57,7 +57,7 @@ auto in_buffer(const canvas& over, int depth, const ggi_color* color, const ggi_
   return [=](int x, int y) {
     if (!over.holds(x, y)) return;
     rpix& pixel = over.pixels(x, y);
-    const bool visible = depth < pixel.depth;
+    const bool visible = over.half_slice > 0 ? !over.hides(pixel, depth) : depth < pixel.depth;
     const ggi_color& ink = visible ? front : behind;
     if (visible && ink.a == opaque)
       pixel = {ink.r, ink.g, ink.b, ink.a, pixel.depth};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <utility>
 #include <vector>
@@ -11,14 +12,15 @@ namespace {
 constexpr int32_t near_surface = 255;
 
 // Draws one point of an object. True when the picture hides it.
-bool put(rpix& pixel, int32_t depth, const pen& with) {
+bool put(const canvas& over, int x, int y, int32_t depth, const pen& with) {
+  rpix& pixel = over.pixels(x, y);
   const int64_t behind = int64_t{depth} - pixel.depth;
-  const bool hidden = behind > 0;
+  const bool hidden = over.hides(pixel, depth);
   const std::optional<ggi_color>& color = hidden ? with.hidden : with.front;
   const bool wanted = with.parts & (hidden ? DRAW_HIDDEN : DRAW_FRONT) ||
                       (with.parts & DRAW_NEAR && std::abs(behind) <= near_surface);
   if (color && wanted) blend_into(pixel, *color);
-  pixel.a |= 1;
+  if (wanted || !over.half_slice) pixel.a |= 1;
   return hidden;
 }
 
@@ -85,6 +87,45 @@ struct triangle_edge {
   }
 };
 
+// Paints where a triangle goes through the plane of a slice. One that stands upright on it has no other
+// pixels.
+template <size_t Count, class Paint>
+void draw_cut(const canvas& over, const screen_point (&corners)[3], const corner_values<Count> (&values)[3],
+              Paint&& paint) {
+  struct place {
+    double x, y;
+    std::array<double, Count> values;
+  };
+  const auto between = [](double a, double b, double share) { return a + share * (b - a); };
+  std::vector<place> ends;
+  for (int from = 0; from < 3; ++from) {
+    const int to = (from + 1) % 3;
+    const double before = corners[from].depth, behind = corners[to].depth;
+    if ((before < 0) == (behind < 0)) continue;
+    const double share = before / (before - behind);
+    place& end = ends.emplace_back(place{
+        between(corners[from].x, corners[to].x, share), between(corners[from].y, corners[to].y, share), {}});
+    for (size_t i = 0; i < Count; ++i) {
+      end.values[i] =
+          between(static_cast<double>(values[from][i]), static_cast<double>(values[to][i]), share);
+    }
+  }
+  if (ends.size() != 2) return;
+  const place &a = ends[0], &b = ends[1];
+  const int steps = static_cast<int>(std::ceil(std::max(std::abs(a.x - b.x), std::abs(a.y - b.y))));
+  for (int step = 0; step <= steps; ++step) {
+    const double share = steps > 0 ? static_cast<double>(step) / steps : 0;
+    const int x = static_cast<int>(std::lround(between(a.x, b.x, share)));
+    const int y = static_cast<int>(std::lround(between(a.y, b.y, share)));
+    if (!over.holds(x, y)) continue;
+    corner_values<Count> here;
+    for (size_t i = 0; i < Count; ++i) {
+      here[i] = static_cast<int64_t>(between(a.values[i], b.values[i], share) * 65536);
+    }
+    paint(over.pixels(x, y), here);
+  }
+}
+
 // Calls paint(pixel, values) for each pixel of a triangle; the values have 16 binary places.
 template <size_t Count, class Paint>
 void fill_triangle(const canvas& over, const screen_point (&corners)[3],
@@ -92,6 +133,11 @@ void fill_triangle(const canvas& over, const screen_point (&corners)[3],
   constexpr int far_away = 1 << 20;  // what is projected never lies there
   for (const screen_point& corner : corners) {
     if (!corner || std::abs(int64_t{corner.x}) > far_away || std::abs(int64_t{corner.y}) > far_away) return;
+  }
+  if (over.half_slice > 0) {
+    const auto [nearest, farthest] = std::minmax({corners[0].depth, corners[1].depth, corners[2].depth});
+    if (nearest > over.half_slice || farthest < -over.half_slice) return;
+    draw_cut(over, corners, values, paint);
   }
   int order[] = {0, 1, 2};
   const auto above = [&](int a, int b) { return corners[b].y < corners[a].y; };
@@ -247,7 +293,7 @@ std::optional<screen_point> render_3dline(const canvas& over, const screen_point
   };
   for (int64_t i = steps.first; i <= steps.last; ++i, ++aside, ++deeper) {
     const screen_point at = place(i);
-    const bool hidden = over.holds(at.x, at.y) && put(over.pixels(at.x, at.y), at.depth, with);
+    const bool hidden = over.holds(at.x, at.y) && put(over, at.x, at.y, at.depth, with);
     notice(hidden, at, i == 0);
   }
   if (was_hidden && steps.last < length) notice(false, place(steps.last + 1), false);
@@ -261,7 +307,7 @@ void render_3dbox(const canvas& over, const screen_point& corner, int width, int
   const int right = end(corner.x, width, over.right), bottom = end(corner.y, height, over.bottom);
   if (!corner) return;
   for (int y = std::max(corner.y, over.top); y < bottom; ++y) {
-    for (int x = std::max(corner.x, over.left); x < right; ++x) put(over.pixels(x, y), corner.depth, with);
+    for (int x = std::max(corner.x, over.left); x < right; ++x) put(over, x, y, corner.depth, with);
   }
 }
 
@@ -293,8 +339,8 @@ void render_3dsurf(const canvas& over, const screen_point (&corners)[3],
                    const std::optional<ggi_color>& front, const std::optional<ggi_color>& hidden) {
   if (!front && !hidden) return;
   fill_plain_triangle(over, corners, [&](rpix& pixel, int32_t depth) {
-    if (pixel.depth < depth) {
-      if (!hidden) return;
+    if (over.hides(pixel, depth)) {
+      if (!hidden || over.half_slice > 0) return;
       const ggi_color before = {pixel.r, pixel.g, pixel.b, pixel.a};
       pixel = {hidden->r, hidden->g, hidden->b, pixel.a, pixel.depth};
       blend_into(pixel, before);
@@ -308,9 +354,9 @@ void render_3dsurf(const canvas& over, const screen_point (&corners)[3],
 void view_draw_3dsurf(const canvas& over, const screen_point (&corners)[3], const surface_paint& with) {
   if (with.opacity <= 0 || (!with.front && !with.hidden)) return;
   fill_plain_triangle(over, corners, [&](rpix& pixel, int32_t depth) {
-    if (pixel.depth >= depth) {
+    if (!over.hides(pixel, depth)) {
       if (with.front) cover(pixel, depth, *with.front, with.opacity);
-    } else if (with.hidden) {
+    } else if (with.hidden && over.half_slice == 0) {
       mix(pixel, *with.hidden, with.opacity);
     }
   });
@@ -324,7 +370,7 @@ void view_draw_3dsurf_gouraud(const canvas& over, const screen_point (&corners)[
   fill_triangle(over, corners, values, [=](rpix& pixel, const corner_values<4>& at) {
     const auto channel = [&](int i) { return static_cast<uint16_t>(at[i] >> 16); };
     const auto depth = static_cast<int32_t>(at[0] >> 16);
-    if (pixel.depth >= depth) cover(pixel, depth, {channel(1), channel(2), channel(3), 0xffff}, opacity);
+    if (!over.hides(pixel, depth)) cover(pixel, depth, {channel(1), channel(2), channel(3), 0xffff}, opacity);
   });
 }
 

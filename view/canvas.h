@@ -31,12 +31,21 @@ struct screen_point {
 struct ZT_API_CLASS canvas {
   picture<rpix> pixels;
   int left = 0, top = 0, right = 0, bottom = 0;  // the last two are outside
+  // Half the thickness of a slice, which lies at depth 0 and hides all that is not in it, on both sides. 0
+  // for bodies.
+  int32_t half_slice = 0;
 
   canvas() = default;
   canvas(const extrafield* buffer);  // NOLINT: buffers are what is drawn on
   canvas within(int x0, int y0, int x1, int y1) const;
   bool holds(int x, int y) const { return x >= left && x < right && y >= top && y < bottom; }
   explicit operator bool() const { return left < right && top < bottom; }
+  bool is_off_slice(int32_t depth) const {
+    return half_slice > 0 && (depth > half_slice || depth < -half_slice);
+  }
+  bool hides(const rpix& pixel, int32_t depth) const {
+    return half_slice > 0 ? is_off_slice(depth) : depth > pixel.depth;
+  }
 };
 
 enum line_parts : uint32_t {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "view/volumes_in_view.h"
+
 namespace {
 
 enum camera_geometry : int { CENTRAL, SPHERIC, PARALLEL, CYLINDRIC, SLICE };
@@ -21,6 +23,17 @@ view_tile view_own_tile(const view& where) {
   const int width = where.width / std::max(where.mosaic_x, 1),
             height = where.height / std::max(where.mosaic_y, 1);
   return {where.mosaic_dx * width, where.mosaic_dy * height, width, height};
+}
+
+int32_t view_half_slice(const view& where) {
+  const renderer* const instance = where.current_renderer;
+  const voxelfield* const volume = instance ? renderer_get_defaultfield(instance) : nullptr;
+  if (where.camgeometry != SLICE || !volume) return 0;
+  const double voxels = length(world_to_voxel(*volume, view_get_FoR(&where)).turn(where.vdir));
+  constexpr double thickest_slab = 1000, deepest = 1 << 30;
+  const bool looks_deeper = instance->rendermodenum > 0 && instance->maxdepth <= thickest_slab;
+  const double thickness = 1 / voxels + (looks_deeper ? std::max(instance->maxdepth, 0.0) : 0);
+  return static_cast<int32_t>(std::min(std::ceil(128 * thickness), deepest));
 }
 
 view_projection::view_projection(const view& where, int side)

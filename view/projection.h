@@ -19,6 +19,9 @@ struct view_tile {
   int x, y, width, height;
 };
 ZT_API view_tile view_own_tile(const view& where);
+// How much of the world a slice shows before and behind its plane, as a depth: half a voxel, or half of the
+// slab that it looks through. 0 in a view of bodies.
+int32_t view_half_slice(const view& where);
 
 class ZT_API_CLASS view_projection {
  public:
