@@ -61,7 +61,7 @@ int main(int argc, char** argv) {
   for (const int steps : {0, 1, 2}) {
     char text[64];
     snprintf(text, sizeof text, "region of 2.9 million voxels, step %d", steps);
-    measure(text, tube, [&] { voxel_bfs(256, 400, 0, steps); });
+    measure(text, tube, [&] { grow_region(256, 400, 0, steps); });
     printf("  %td voxels\n", std::count(classes.data, classes.data + classes.size(), 6));
   }
   extrafield_del_all(&volume.fields);

@@ -12,6 +12,8 @@ command_function tcp_cmd_declare, tcp_cmd_undeclare, tcp_cmd_eval, tcp_cmd_echo,
 
 // voxel_search.cpp
 command_function tcp_cmd_findvoxel, tcp_cmd_findvoxelcube, tcp_cmd_bfs;
+// grow_region with the class that the current view paints with; 0 when the region is too large, too.
+ZT_API int voxel_bfs(int x, int y, int z, int onlysteps);
 
 // sync.cpp
 command_function tcp_cmd_sync;

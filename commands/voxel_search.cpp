@@ -11,6 +11,7 @@
 #include "language/results.h"
 #include "language/vars.h"
 #include "processing/region_growing.h"
+#include "view/view.h"
 #include "volume/find_voxels.h"
 #include "volume/sets.h"
 
@@ -87,6 +88,12 @@ int tcp_cmd_findvoxelcube(cmdentry* row, cmd_context* context, char* args) {
   return call.ok(text);
 }
 
+static std::optional<int> grow(int x, int y, int z, int steps) {
+  return grow_region(x, y, z, steps, curview ? curview->colorize : -1);
+}
+
+int voxel_bfs(int x, int y, int z, int onlysteps) { return grow(x, y, z, onlysteps).value_or(0); }
+
 int tcp_cmd_bfs(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(startvoxel [onlysteps])");
   if (call.answered()) return 0;
@@ -95,7 +102,7 @@ int tcp_cmd_bfs(cmdentry* row, cmd_context* context, char* args) {
     if (parse_getsint(call.cursor(), &number) != 0) break;
   }
   const auto [x, y, z, steps] = numbers;
-  const std::optional<int> border = voxel_bfs(x, y, z, steps);
+  const std::optional<int> border = grow(x, y, z, steps);
   if (operation_aborted()) return call.stopped();
   if (!border) return call.fail("Dam break.");
   return tcp_printf(context->reply, "303 O.K. Marking %d %d %d (%d border pixels).\n", x, y, z, *border);

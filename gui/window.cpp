@@ -134,6 +134,10 @@ int window_destroy(window* which) {
   return 0;
 }
 
+[[gnu::constructor]] static void show_views() {
+  view_windows = {window_allocate, window_create_visual, window_free, window_destroy, view_stop_recording};
+}
+
 int window_destroy_all() {
   while (windowroot) window_destroy(windowroot);
   return 0;

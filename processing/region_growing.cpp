@@ -11,7 +11,6 @@
 #include "core/waitbar.h"
 #include "language/var_fields.h"
 #include "processing/neighbours.h"
-#include "view/view.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"
 
@@ -224,13 +223,7 @@ class region {
 
 }  // namespace
 
-static uint8_t fill_class() {
-  const auto is_class = [](int value) { return value >= 0 && value <= 255; };
-  if (is_class(bfs_tunables.fillcolor)) return static_cast<uint8_t>(bfs_tunables.fillcolor);
-  return static_cast<uint8_t>(curview && is_class(curview->colorize) ? curview->colorize : 6);
-}
-
-std::optional<int> voxel_bfs(int x, int y, int z, int onlysteps) {
+std::optional<int> grow_region(int x, int y, int z, int onlysteps, int painted) {
   forget_abort();
   voxelfield* const volume = curvoxelfield;
   const auto within = [](int value, int size) { return value >= 0 && value < size; };
@@ -242,7 +235,10 @@ std::optional<int> voxel_bfs(int x, int y, int z, int onlysteps) {
   if (!classes || !depth || !volume_getfield_checksize_defpath("Norm", EF_U16)) return 0;
 
   const region_tunables tunables = bfs_tunables;
-  region grown(first_block<uint8_t>(*classes), first_block<const uint8_t>(*depth), fill_class());
+  const auto is_class = [](int value) { return value >= 0 && value <= 255; };
+  const int fill = is_class(tunables.fillcolor) ? tunables.fillcolor : is_class(painted) ? painted : 6;
+  region grown(first_block<uint8_t>(*classes), first_block<const uint8_t>(*depth),
+               static_cast<uint8_t>(fill));
   if (!grown.climb({x, y, z})) return 0;
   volume->changed |= VOLUME_CHANGED;
   const std::unique_ptr<extrafield, void (*)(extrafield*)> mark_at_the_end(classes, extrafield_changed);

@@ -178,7 +178,7 @@ TEST_CASE("regions grow as a plain search would") {
       const int expected = plain_region(volume, bfs_tunables).grow(seed, steps);
       const std::vector<uint8_t> wanted(classes.data, classes.data + classes.size());
       std::copy(before.begin(), before.end(), classes.data);
-      CHECK(voxel_bfs(seed.x, seed.y, seed.z, steps) == expected);
+      CHECK(grow_region(seed.x, seed.y, seed.z, steps) == expected);
       CHECK(std::equal(wanted.begin(), wanted.end(), classes.data));
       grown += wanted != before;
       if (steps == 1) layers = wanted;
@@ -194,18 +194,18 @@ TEST_CASE("nothing grows from where nothing may") {
   std::fill_n(volume.depth().data, 125, uint8_t{9});
   sets_init();
   const uint32_t version = extrafield_get_byname(&volume.fields, "Class")->version;
-  CHECK(voxel_bfs(0, 0, 5, -1) == 0);
-  CHECK(voxel_bfs(0, -1, 0, -1) == 0);
+  CHECK(grow_region(0, 0, 5, -1) == 0);
+  CHECK(grow_region(0, -1, 0, -1) == 0);
   volume.classes()(2, 2, 2) = 6;  // the region's own class
-  CHECK(voxel_bfs(2, 2, 2, -1) == 0);
+  CHECK(grow_region(2, 2, 2, -1) == 0);
   volume.depth()(1, 1, 1) = 0;
-  CHECK(voxel_bfs(1, 1, 1, -1) == 0);
+  CHECK(grow_region(1, 1, 1, -1) == 0);
   sets[0] = SET_PROTECTED;
-  CHECK(voxel_bfs(3, 3, 3, -1) == 0);
+  CHECK(grow_region(3, 3, 3, -1) == 0);
   CHECK(volume.changed == 0);
   CHECK(extrafield_get_byname(&volume.fields, "Class")->version == version);
   sets_init();
-  CHECK(voxel_bfs(3, 3, 3, 0) == 123);  // all others that are not at the border
+  CHECK(grow_region(3, 3, 3, 0) == 123);  // all others that are not at the border
   CHECK(volume.changed == VOLUME_CHANGED);
 }
 

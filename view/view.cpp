@@ -11,8 +11,6 @@
 #include "core/dicom_uid.h"
 #include "core/global_state.h"
 #include "core/paths.h"
-#include "gui/recording.h"
-#include "gui/window.h"
 #include "language/command.h"
 #include "language/sync.h"
 #include "objects/mesh.h"
@@ -22,6 +20,7 @@
 
 view* viewroot = nullptr;
 renderer* currenderer = nullptr;
+windows_of_views view_windows;
 
 static void mark_all_tiles(view* where) { std::fill(std::begin(where->tiles), std::end(where->tiles), ~0u); }
 
@@ -118,17 +117,17 @@ int view_create_view(const char* name, int with_window) {
   view_create_vars(made);
   view_list_changed();
   if (!with_window) return 0;
-  made->window = window_allocate(made->name);
+  made->window = view_windows.allocate(made->name);
   if (made->window && view_create_visual(made) == 0) return 0;
-  if (made->window) window_free(made->window);
+  if (made->window) view_windows.free(made->window);
   made->window = nullptr;
   view_destroy_view(made, 0);
   return -1;
 }
 
-int view_create_visual(view* where) { return window_create_visual(where->window); }
+int view_create_visual(view* where) { return view_windows.create_visual(where->window); }
 
-int view_destroy_visual(view* where) { return window_destroy(std::exchange(where->window, nullptr)); }
+int view_destroy_visual(view* where) { return view_windows.destroy(std::exchange(where->window, nullptr)); }
 
 // ---- Taking down ----
 
@@ -142,7 +141,7 @@ static void choose_current() {
 }
 
 int view_destroy_view(view* where, int with_window) {
-  if (view_exists(where)) view_stop_recording(where);
+  if (view_exists(where)) view_windows.stop_recording(where);
   if (!list_unlink(&viewroot, where)) {
     fputs("Trying to destroy unknown view\n", stderr);
     return 0;

@@ -124,6 +124,15 @@ ZT_API int view_destroy_view(view* where, int with_window);
 ZT_API void view_destroy_all_views();
 ZT_API int view_create_visual(view* where);
 ZT_API int view_destroy_visual(view* where);
+// What that takes of the windows, which set it.
+struct windows_of_views {
+  window* (*allocate)(const char* name) = nullptr;
+  int (*create_visual)(window* which) = nullptr;
+  void (*free)(window* which) = nullptr;
+  int (*destroy)(window* which) = nullptr;
+  void (*stop_recording)(view* where) = nullptr;
+};
+extern windows_of_views view_windows;
 
 // Cameras.
 ZT_API int view_camera_reset(view* where);

@@ -1,6 +1,7 @@
 #include "view/volumes_in_view.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "core/matrix.h"
 #include "core/parallel.h"
@@ -99,4 +100,66 @@ extrafield* voxel_recalc_hide(voxelfield* volume, renderer* instance, int clear_
   waitbarExit();
   extrafield_changed(depth);
   return depth;
+}
+
+// ---- Fields ----
+
+static field_lists lists_in_views(int kind, void* container) {
+  switch (kind) {
+    case GF_VIEW_CURRENT:
+      return lists_of(curview);
+    case GF_VIEW:
+      return lists_of(static_cast<view*>(container));
+    case GF_RENDERER_CURRENT:
+      return lists_of(curview ? curview->current_renderer : nullptr);
+    case GF_RENDERER:
+      return lists_of(static_cast<renderer*>(container));
+    default:
+      return {};
+  }
+}
+
+static void* find_container(const char* view_name, const char* renderer_name) {
+  view* const where = view_find_view_by_name(view_name);
+  return where && renderer_name ? view_renderer_get_byname(where, renderer_name) : static_cast<void*>(where);
+}
+
+static bool selected_point(ef_vector* point, voxelfield** volume) {
+  const renderer* const instance = curview ? curview->current_renderer : nullptr;
+  if (!instance) return false;
+  *point = instance->selectedpoint;
+  *volume = renderer_get_defaultfield(instance);
+  return true;
+}
+
+[[gnu::constructor]] static void offer_fields() {
+  views_with_fields = {lists_in_views, find_container, selected_point};
+}
+
+static bool renderer_shows(const renderer& instance, const voxelfield& volume) {
+  return *instance.field ? strcmp(instance.field, volume.name) == 0 : &volume == curvoxelfield;
+}
+
+extrafield* volume_getfield_renderer(const char* path, int type, view* where, renderer* instance,
+                                     voxelfield* volume) {
+  if (!volume || !instance || !renderer_shows(*instance, *volume)) return nullptr;
+  const struct {
+    int kind;
+    void* container;
+  } places[] = {{GF_VIEW, where}, {GF_RENDERER, instance}, {GF_VOL, volume}};
+  for (const auto& [kind, container] : places) {
+    if (extrafield* const field = volume_getfield_checksize_vf(volume, path, kind, container, type))
+      return field;
+  }
+  return nullptr;
+}
+
+void* volume_getfield_dataptr_renderer(const char* path, int type, view* where, renderer* instance,
+                                       voxelfield* volume) {
+  return volume_getfield_dataptr_renderer_at(path, type, where, instance, volume, &ef_vector_null);
+}
+
+void* volume_getfield_dataptr_renderer_at(const char* path, int type, view* where, renderer* instance,
+                                          voxelfield* volume, const ef_vector* position) {
+  return extrafield_block(volume_getfield_renderer(path, type, where, instance, volume), *position);
 }

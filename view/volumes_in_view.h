@@ -27,6 +27,16 @@ ZT_API void gcs_get_viewaligned_bbox_vf(const voxelfield* volume, const view* wh
                                         double* extent);
 ZT_API void vcs_clip_viewaligned_bbox_vf(double* point, const voxelfield* volume, const view* where);
 
+// A field as a renderer finds it: that of the view, else its own, else that of the volume, if it shows the
+// volume and the field fits.
+ZT_API extrafield* volume_getfield_renderer(const char* path, int type, view* where, renderer* instance,
+                                            voxelfield* volume);
+// Its first plane, or the 3-D block at a position.
+ZT_API void* volume_getfield_dataptr_renderer(const char* path, int type, view* where, renderer* instance,
+                                              voxelfield* volume);
+ZT_API void* volume_getfield_dataptr_renderer_at(const char* path, int type, view* where, renderer* instance,
+                                                 voxelfield* volume, const ef_vector* position);
+
 // Marks what the renderer shows of the first 3-D block: 0 visible, 1 hidden; with `clear_only` just the
 // zeros.
 ZT_API extrafield* voxel_recalc_hide(voxelfield* volume, renderer* instance, int clear_only);

@@ -4,11 +4,11 @@
 #include <string>
 
 #include "core/log.h"
-#include "view/view.h"
 #include "volume/field_storage.h"
 
 extrafield* global_fields;
 aliaslist* global_aliases;
+fields_in_views views_with_fields;
 
 // ---- Paths ----
 
@@ -21,17 +21,8 @@ constexpr size_t longest_name = 63;  // of the objects in a path, their "/" incl
 struct place {
   int kind;
   void* container;
-  extrafield** fields;
-  aliaslist** aliases;
+  field_lists lists = {};
 };
-
-template <class Owner>
-bool open(place* where, Owner* owner) {
-  if (!owner) return false;
-  where->fields = &owner->fields;
-  where->aliases = &owner->aliases;
-  return true;
-}
 
 // Finds the lists of the place's container; false when it does not exist.
 bool open(place* where) {
@@ -40,24 +31,18 @@ bool open(place* where) {
       debug_printf(LOG_SYS_MACROS, LOG_SEV_WARNING, "field_get: GF_NONE and relative path.\n");
       return false;
     case GF_GLOBAL:
-      where->fields = &global_fields;
-      where->aliases = &global_aliases;
-      return true;
+      where->lists = {&global_fields, &global_aliases};
+      break;
     case GF_VOL_CURRENT:
-      return open(where, curvoxelfield);
+      where->lists = lists_of(curvoxelfield);
+      break;
     case GF_VOL:
-      return open(where, static_cast<voxelfield*>(where->container));
-    case GF_VIEW_CURRENT:
-      return open(where, curview);
-    case GF_VIEW:
-      return open(where, static_cast<view*>(where->container));
-    case GF_RENDERER_CURRENT:
-      return open(where, curview ? curview->current_renderer : nullptr);
-    case GF_RENDERER:
-      return open(where, static_cast<renderer*>(where->container));
+      where->lists = lists_of(static_cast<voxelfield*>(where->container));
+      break;
     default:
-      return false;
+      where->lists = views_with_fields.lists(where->kind, where->container);
   }
+  return where->lists.fields;
 }
 
 bool skip(const char** path, const char* prefix) {
@@ -80,12 +65,11 @@ bool take_name(const char** path, size_t* room, std::string* name) {
 // The object that a path names behind its prefix; null when there is none.
 void* named_container(const char** path, int kind) {
   size_t room = longest_name;
-  std::string name;
+  std::string name, layer;
   if (!take_name(path, &room, &name)) return nullptr;
   if (kind == GF_VOL) return get_voxelfield_by_name(name.c_str());
-  view* const owner = view_find_view_by_name(name.c_str());
-  if (kind == GF_VIEW || !owner) return owner;
-  return take_name(path, &room, &name) ? view_renderer_get_byname(owner, name.c_str()) : nullptr;
+  if (kind == GF_VIEW) return views_with_fields.find(name.c_str(), nullptr);
+  return take_name(path, &room, &layer) ? views_with_fields.find(name.c_str(), layer.c_str()) : nullptr;
 }
 
 // Goes to the container that an absolute path names; false when there is none.
@@ -121,7 +105,7 @@ bool field_resolve(const char* path, bool follow, place* where, const char** nam
       if (!enter(&path, where)) return false;
     } else {
       if (!open(where)) return false;
-      const aliaslist* const alias = follow ? aliaslist_get_byfrom(where->aliases, path) : nullptr;
+      const aliaslist* const alias = follow ? aliaslist_get_byfrom(where->lists.aliases, path) : nullptr;
       if (!alias) {
         if (name) *name = path;
         return true;
@@ -135,19 +119,19 @@ bool field_resolve(const char* path, bool follow, place* where, const char** nam
 }  // namespace
 
 extrafield* field_get(const char* path, int kind, void* container) {
-  place where = {kind, container, nullptr, nullptr};
+  place where = {kind, container};
   const char* name = nullptr;
-  return field_resolve(path, true, &where, &name) ? extrafield_get_byname(where.fields, name) : nullptr;
+  return field_resolve(path, true, &where, &name) ? extrafield_get_byname(where.lists.fields, name) : nullptr;
 }
 
 extrafield** field_getdir_nolinks(const char* path, int kind, void* container, const char** name) {
-  place where = {kind, container, nullptr, nullptr};
-  return field_resolve(path, false, &where, name) ? where.fields : nullptr;
+  place where = {kind, container};
+  return field_resolve(path, false, &where, name) ? where.lists.fields : nullptr;
 }
 
 aliaslist** field_getal_nolinks(const char* path, int kind, void* container, const char** name) {
-  place where = {kind, container, nullptr, nullptr};
-  return field_resolve(path, false, &where, name) ? where.aliases : nullptr;
+  place where = {kind, container};
+  return field_resolve(path, false, &where, name) ? where.lists.aliases : nullptr;
 }
 
 // ---- Fields that fit a volume ----
@@ -172,24 +156,6 @@ extrafield* volume_getfield_checksize_cvf(const char* path, int kind, void* cont
 extrafield* volume_getfield_checksize_defpath(const char* path, int type) {
   extrafield* const own = volume_getfield_checksize_cvf(path, GF_VIEW_CURRENT, nullptr, type);
   return own ? own : volume_getfield_checksize_cvf(path, GF_VOL_CURRENT, nullptr, type);
-}
-
-static bool renderer_shows(const renderer& instance, const voxelfield& volume) {
-  return *instance.field ? strcmp(instance.field, volume.name) == 0 : &volume == curvoxelfield;
-}
-
-extrafield* volume_getfield_renderer(const char* path, int type, view* where, renderer* instance,
-                                     voxelfield* volume) {
-  if (!volume || !instance || !renderer_shows(*instance, *volume)) return nullptr;
-  const struct {
-    int kind;
-    void* container;
-  } places[] = {{GF_VIEW, where}, {GF_RENDERER, instance}, {GF_VOL, volume}};
-  for (const auto& [kind, container] : places) {
-    if (extrafield* const field = volume_getfield_checksize_vf(volume, path, kind, container, type))
-      return field;
-  }
-  return nullptr;
 }
 
 // ---- Their data ----
@@ -237,19 +203,9 @@ void* volume_getfield_dataptr_checksize_defpath(const char* path, int type) {
   return first_plane(volume_getfield_checksize_defpath(path, type));
 }
 
-void* volume_getfield_dataptr_renderer(const char* path, int type, view* where, renderer* instance,
-                                       voxelfield* volume) {
-  return first_plane(volume_getfield_renderer(path, type, where, instance, volume));
-}
-
 void* volume_getfield_dataptr_checksize_volume_at(const char* path, voxelfield* volume, int type,
                                                   const ef_vector* position) {
   return extrafield_block(volume_getfield_checksize_volume(path, volume, type), *position);
-}
-
-void* volume_getfield_dataptr_renderer_at(const char* path, int type, view* where, renderer* instance,
-                                          voxelfield* volume, const ef_vector* position) {
-  return extrafield_block(volume_getfield_renderer(path, type, where, instance, volume), *position);
 }
 
 void* volume_getfield_dataptr_checksize_defpath_at(const char* path, int type, const ef_vector* position) {
@@ -258,20 +214,18 @@ void* volume_getfield_dataptr_checksize_defpath_at(const char* path, int type, c
 
 // ---- Ranges ----
 
-// The voxel that the user picked, as a range; null without a current renderer, and nothing is written then.
-static const renderer* selected_point(ef_vector* start, ef_vector* end) {
-  const renderer* const instance = curview ? curview->current_renderer : nullptr;
-  if (!instance) return nullptr;
-  *start = *end = instance->selectedpoint;
+// The voxel that the user picked, as a range. Nothing is written without a current renderer.
+static void choose_selected_point(ef_vector* start, ef_vector* end, voxelfield** volume) {
+  if (!views_with_fields.selected_point(start, volume)) return;
+  *end = *start;
   ef_vector_incall(end);
-  return instance;
 }
 
 void voxelfield_range_setup_vf(int mode, ef_vector* start, ef_vector* end, voxelfield* volume) {
   *start = ef_vector_null;
   *end = ef_vector_all(1);
   if (mode == 1) {
-    selected_point(start, end);
+    choose_selected_point(start, end, &volume);
   } else if (!volume) {
     return;
   } else if (mode == 2) {
@@ -284,8 +238,7 @@ void voxelfield_range_setup_vf(int mode, ef_vector* start, ef_vector* end, voxel
 
 void voxelfield_range_setup(int mode, ef_vector* start, ef_vector* end, voxelfield** volume) {
   if (mode == 1) {
-    const renderer* const instance = selected_point(start, end);
-    if (instance) *volume = renderer_get_defaultfield(instance);
+    choose_selected_point(start, end, volume);
   } else if (mode < 0 || mode > 3) {
     *start = *end = ef_vector_null;
     *volume = nullptr;
