@@ -3,6 +3,8 @@
 
 #include "language/command.h"
 
+struct timer_entry;
+
 // help.cpp
 command_function tcp_cmd_help, tcp_cmd_man, tcp_cmd_apropos, tcp_cmd_debug, tcp_cmd_time;
 
@@ -28,6 +30,7 @@ ZT_API int tcp_execcommandparm(cmd_context* context, const char* command, char* 
 
 // macros.cpp
 command_function tcp_cmd_runmacro, tcp_cmd_call, tcp_cmd_function, tcp_cmd_return, tcp_cmd_quit, tcp_cmd_exit;
+ZT_API int tcp_cmd_runmacro_int(cmdentry* row, cmd_context* context, char* args);  // MACRO, for modules
 
 // register.cpp
 command_function tcp_cmd_register, tcp_cmd_unregister, tcp_cmd_resflags;
@@ -49,6 +52,9 @@ command_function tcp_cmd_multicast, tcp_cmd_multicast_handler;
 
 // timers.cpp
 command_function tcp_cmd_timer_add, tcp_cmd_timer_event, tcp_cmd_timer_del;
+ZT_API int tcp_cmd_timer_event_cb(timer_entry* timer, double now);  // queues an input event
+// Schedules the timer's command line, which sees $root.global.event.
+ZT_API int tcp_cmd_timer_add_cb(timer_entry* timer, double now);
 
 // input.cpp
 command_function tcp_cmd_getinput, tcp_cmd_event_inject, tcp_cmd_input_add, tcp_cmd_input_del,

@@ -60,6 +60,10 @@ int tcp_cmd_runmacro(cmdentry* row, cmd_context* context, char* args) {
   return result;
 }
 
+int tcp_cmd_runmacro_int(cmdentry* row, cmd_context* context, char* args) {
+  return tcp_cmd_runmacro(row, context, args);
+}
+
 static varentry* take_result(cmd_context* context) {
   if (!*context->result_name) return nullptr;
   varentry* old = var_var_find_link_inscope(context->scope, context->result_name);

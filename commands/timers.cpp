@@ -25,7 +25,7 @@ static void describe_event(const timer_entry& timer, double now) {
   event.actnum = count >= 0 && count < INT32_MAX ? static_cast<int32_t>(count) : 0;
 }
 
-static int schedule_command(timer_entry* timer, double now) {
+int tcp_cmd_timer_add_cb(timer_entry* timer, double now) {
   constexpr size_t size = 10240;
   std::string line = static_cast<const char*>(timer->data);
   describe_event(*timer, now);
@@ -45,7 +45,7 @@ static int schedule_command(timer_entry* timer, double now) {
   return 0;
 }
 
-static int post_event(timer_entry* timer, double now) {
+int tcp_cmd_timer_event_cb(timer_entry* timer, double now) {
   queued_event queued = {gii_new_event(evCommand, 0), nullptr};
   queued.event.command.code = GII_TIMER;
   queued.event.command.timer = {0, timer->id, now};
@@ -79,7 +79,7 @@ int tcp_cmd_timer_add(cmdentry* row, cmd_context* context, char* args) {
   if (call.answered()) return 0;
   const char* const command = call.rest();
   char* const line = strdup(command ? command : "");
-  rc_set_int(context, MRTimerAdd(timer.interval, timer.mode | TIMER_OWNS_DATA, schedule_command, line));
+  rc_set_int(context, MRTimerAdd(timer.interval, timer.mode | TIMER_OWNS_DATA, tcp_cmd_timer_add_cb, line));
   return call.ok();
 }
 
@@ -87,7 +87,7 @@ int tcp_cmd_timer_event(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([opts] interval)");
   const timer_settings timer = read_settings(call);
   if (call.answered()) return 0;
-  rc_set_int(context, MRTimerAdd(timer.interval, timer.mode, post_event, nullptr));
+  rc_set_int(context, MRTimerAdd(timer.interval, timer.mode, tcp_cmd_timer_event_cb, nullptr));
   return call.ok();
 }
 

@@ -89,7 +89,7 @@ int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {
   voxelfield* const volume = call.current_volume();
   const std::string path = file_name(call);
   if (call.answered()) return 0;
-  return answer_load(call, voxel_merge_autodetect(volume, path.c_str()));
+  return answer_load(call, voxel_merge_autodetect(volume, curview, path.c_str()));
 }
 
 static int merge_field(cmdentry* row, cmd_context* context, char* args, int (*merge)(const char*, int)) {
@@ -118,7 +118,7 @@ int tcp_cmd_mergeroi(cmdentry* row, cmd_context* context, char* args) {
   if (!call.answered() && parse_getsint(call.cursor(), &class_value) != 0) call.usage();
   const std::string path = file_name(call);
   if (call.answered()) return 0;
-  const int result = voxel_merge_roi(path.c_str(), rule, class_value);
+  const int result = voxel_merge_roi(curview, path.c_str(), rule, class_value);
   volume->changed |= VOLUME_CHANGED;
   return answer_load(call, result);
 }
@@ -128,7 +128,7 @@ int tcp_cmd_load_slices(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([opts])", command_call::optional);
   if (call.answered()) return 0;
   int unread = 0;
-  const int result = voxel_load_slices(curvoxelfield, 0, &unread);
+  const int result = load_all_slices(curvoxelfield, &unread);
   if (result == 0) view_getfromvars(curview);
   rc_set_int(context, result == 0 ? 0 : -1102);
   if (result != 0) return call.fail("Error loading slices.");

@@ -60,7 +60,7 @@ int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int
   return load_file(request, list_mode);
 }
 
-int voxel_merge_autodetect(voxelfield* volume, const char* path) {
+int voxel_merge_autodetect(voxelfield* volume, view*, const char* path) {
   volume_source source(path, volume_converters());
   const volume_format* const format = format_of(source, path);
   if (!format) return FILE_NOT_OPENED_TO_LOAD;
@@ -287,7 +287,7 @@ voxelfield* make_volume(const slice_stack& stack, const std::vector<voxelfield*>
   tell_of_gaps(stack, name.c_str());
   voxelfield* const volume = volumes_stack(name.c_str(), members);
   if (!volume) volumes_destroy(members);
-  if (!volume || voxel_load_slices(volume, 0, unread) == 0) return volume;
+  if (!volume || load_all_slices(volume, unread) == 0) return volume;
   voxelfield_destroy(volume);
   return nullptr;
 }

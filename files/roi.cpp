@@ -72,7 +72,7 @@ class roi_reader {
 
 }  // namespace
 
-int voxel_merge_roi(const char* path, int rule, int class_value) {
+int voxel_merge_roi(view*, const char* path, int rule, int class_value) {
   const std::unique_ptr<FILE, int (*)(FILE*)> file(open_path_stream(path), fclose);
   if (!file) return FILE_NOT_OPENED_TO_LOAD;
   extrafield* const field = volume_getfield_checksize_defpath("Class", EF_U8);

@@ -215,7 +215,7 @@ class slice_loader {
 
 }  // namespace
 
-int voxel_load_slices(voxelfield* volume, int merge, int* unread) {
+static int load_slices(voxelfield* volume, bool merge, int* unread) {
   const char* path = nullptr;
   if (!volume || volume_metadata_get_var_byname_old(volume->metadata, "Data/Path", &path) != 0) return -1;
   const ef_vector old_size = volume->size;
@@ -225,8 +225,15 @@ int voxel_load_slices(voxelfield* volume, int merge, int* unread) {
     if (volume->size != old_size) voxel_reallocate_field(volume, &old_size);  // a placeholder stays one
     return -1;
   }
-  if (unread) *unread = loader.unread();
+  *unread = loader.unread();
   volume->flags &= ~VOL_NOTLOADED;
   slices_changed(volume);
   return 0;
 }
+
+int voxel_load_slices(voxelfield* volume, int merge) {
+  int unread = 0;
+  return load_slices(volume, merge, &unread);
+}
+
+int load_all_slices(voxelfield* volume, int* unread) { return load_slices(volume, false, unread); }

@@ -65,8 +65,9 @@ ZT_API int voxel_load_P5list(const char* names, int count, int mode);
 ZT_API int voxel_load_pfl(const char* path, int mode);  // 1 when the file is no picture file list
 
 // Reads the volume's slices from the files that its metadata names. 0, or -1 when there was none to read.
+ZT_API int voxel_load_slices(voxelfield* volume, int merge);
 // `unread` tells how many of the slices that have a file stayed as they were.
-ZT_API int voxel_load_slices(voxelfield* volume, int merge, int* unread = nullptr);
+int load_all_slices(voxelfield* volume, int* unread);
 
 // --- Files as a user names them.
 

@@ -41,7 +41,7 @@ enum load_result : int {
 // One of load_result, or negative.
 ZT_API int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int list_mode, int mode);
 // Puts the file's voxels into the volume, except where their class is protected.
-ZT_API int voxel_merge_autodetect(voxelfield* volume, const char* path);
+ZT_API int voxel_merge_autodetect(voxelfield* volume, view* where, const char* path);
 
 // --- 3D32 and nD32 (one volume), mXnD32 (several).
 
@@ -69,4 +69,4 @@ ZT_API int voxel_save_class(const char* path, int meta_image);
 enum merge_rule : int { MERGE_SET, MERGE_OR, MERGE_XOR, MERGE_ADD, MERGE_SUBTRACT, MERGE_MIN, MERGE_MAX };
 ZT_API int voxel_merge_grey(const char* path, int rule);
 ZT_API int voxel_merge_class(const char* path, int rule);
-ZT_API int voxel_merge_roi(const char* path, int rule, int class_value);
+ZT_API int voxel_merge_roi(view* where, const char* path, int rule, int class_value);

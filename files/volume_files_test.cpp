@@ -52,7 +52,7 @@ int load(const std::string& path, int mode = LOAD_NEW) {
   return voxel_load_autodetect(curvoxelfield, nullptr, path.c_str(), 0, mode);
 }
 
-int merge(const std::string& path) { return voxel_merge_autodetect(curvoxelfield, path.c_str()); }
+int merge(const std::string& path) { return voxel_merge_autodetect(curvoxelfield, nullptr, path.c_str()); }
 
 int save(const std::string& path, int options = 0) {
   return voxel_save_scenery_3D(curvoxelfield, nullptr, path.c_str(), options);
@@ -463,7 +463,7 @@ TEST_CASE("ROI files") {
   };
   const auto merge_roi = [&](const std::string& text) {
     extrafield_setbytes(field_of(curvoxelfield, "Class"), 0);
-    return voxel_merge_roi(world.write("roi", text).c_str(), MERGE_SET, 5);
+    return voxel_merge_roi(nullptr, world.write("roi", text).c_str(), MERGE_SET, 5);
   };
   const auto marked = [] {
     std::string text;

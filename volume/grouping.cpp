@@ -253,7 +253,7 @@ static void close_gaps(const std::vector<member>& members, int dimension) {
   }
 }
 
-int voxelfield_matrix_analyze(int lowest, int highest, const ef_vector* compact, int* members,
+int voxelfield_matrix_analyze(const char*, int lowest, int highest, const ef_vector* compact, int* members,
                               int* duplicates, ef_vector* largest) {
   const std::vector<member> found = members_of(lowest, highest, nullptr, KEY_TEXT);
   if (found.empty()) return -1;

@@ -28,8 +28,8 @@ ZT_API int voxelfield_cluster_meta(const char* name, int dimension, const char* 
                                    int highest, int mode, const char* parameter);
 // Counts the members and those that share a position, and closes the gaps along dimensions whose flag has bit
 // 1, unless positions are shared. 0, or -1 without members.
-ZT_API int voxelfield_matrix_analyze(int lowest, int highest, const ef_vector* compact, int* members,
-                                     int* duplicates, ef_vector* largest);
+ZT_API int voxelfield_matrix_analyze(const char* unused, int lowest, int highest, const ef_vector* compact,
+                                     int* members, int* duplicates, ef_vector* largest);
 // Numbers the groups from `first` on; those that don't fit all become `last`. How many there were, or -1.
 ZT_API int voxelfield_group_renumber(int lowest, int highest, int first, int last);
 ZT_API int voxelfield_group_select(int group, int n);  // makes the n-th member current

@@ -128,20 +128,20 @@ TEST_CASE("gaps between positions are closed") {
   ef_vector largest, along_t;
   along_t[3] = 1;
   place({{5, 0}, {0, 0}, {2, 0}, {4, 2}, {3, 2}});
-  CHECK(voxelfield_matrix_analyze(0, 0, &ef_vector_null, &members, &duplicates, &largest) == 0);
+  CHECK(voxelfield_matrix_analyze(nullptr, 0, 0, &ef_vector_null, &members, &duplicates, &largest) == 0);
   CHECK((members == 5 && duplicates == 0));
   CHECK((largest[2] == -1 && largest[3] == 5 && largest[4] == 2));
   CHECK(positions(3) == "5 0 2 4 3");
-  CHECK(voxelfield_matrix_analyze(0, 0, &along_t, &members, &duplicates, &largest) == 0);
+  CHECK(voxelfield_matrix_analyze(nullptr, 0, 0, &along_t, &members, &duplicates, &largest) == 0);
   CHECK(positions(3) == "2 0 1 1 0");
   CHECK(positions(4) == "0 0 0 2 2");
   CHECK(largest[3] == 2);
 
   place({{5, 0}, {5, 0}, {2, 0}, {4, 2}, {3, 2}});
-  CHECK(voxelfield_matrix_analyze(0, 0, &along_t, &members, &duplicates, &largest) == 0);
+  CHECK(voxelfield_matrix_analyze(nullptr, 0, 0, &along_t, &members, &duplicates, &largest) == 0);
   CHECK(duplicates == 1);
   CHECK(positions(3) == "5 5 2 4 3");
-  CHECK(voxelfield_matrix_analyze(1, 2, &along_t, &members, &duplicates, &largest) == -1);
+  CHECK(voxelfield_matrix_analyze(nullptr, 1, 2, &along_t, &members, &duplicates, &largest) == -1);
 }
 
 TEST_CASE("groups get new numbers") {

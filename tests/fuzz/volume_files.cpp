@@ -36,13 +36,13 @@ int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const int type = getmagic(path.c_str());
   if (find_volume_format(type)) {
     voxelfield* const target = make_target();
-    voxel_merge_autodetect(target, path.c_str());
+    voxel_merge_autodetect(target, nullptr, path.c_str());
     voxel_load_autodetect(target, nullptr, path.c_str(), 0, LOAD_INTO);
   } else {
     make_target();
     if (type == MAGIC_GREY16) voxel_merge_grey(path.c_str(), MERGE_ADD);
     if (type == MAGIC_CLASS8) voxel_merge_class(path.c_str(), MERGE_MAX);
-    if (type == MAGIC_UNKNOWN) voxel_merge_roi(path.c_str(), MERGE_XOR, 3);
+    if (type == MAGIC_UNKNOWN) voxel_merge_roi(nullptr, path.c_str(), MERGE_XOR, 3);
   }
   while (voxelfieldroot) voxelfield_destroy(voxelfieldroot);
   close(file);

@@ -86,8 +86,8 @@ int matrix(command_call& call) {
   if (call.answered()) return 0;
   int members = 0, duplicates = 0;
   ef_vector largest;
-  const int result =
-      voxelfield_matrix_analyze(range.lowest, range.highest, &compact, &members, &duplicates, &largest);
+  const int result = voxelfield_matrix_analyze(nullptr, range.lowest, range.highest, &compact, &members,
+                                               &duplicates, &largest);
   return result == 0 ? duplicates : result;
 }
 
