@@ -14,6 +14,7 @@
 #include "commands/command_call.h"
 #include "commands/handlers.h"
 #include "core/global_state.h"
+#include "core/paths.h"
 #include "core/tokenise.h"
 #include "gui/input_bindings.h"
 #include "gui/input_sources.h"
@@ -35,32 +36,35 @@ int free_texts(Row* row) {
   return 0;
 }
 
-// Runs the macro with the arguments behind it.
+// Runs the macro with the arguments behind it. They are values by now: expressions in them are only text. A
+// variable in front of a command that is a macro receives what the macro's own command gives.
 int run_text(const void* macro, cmd_context* context, const char* args) {
-  constexpr size_t size = 10240;
   // A copy, since the macro may remove its own row.
-  std::string line = static_cast<const char*>(macro);
-  if (args) line.append(" ").append(args);
-  if (line.size() >= size) {
+  std::string line = static_cast<const char*>(macro), values = args ? args : "";
+  if (line.size() + values.size() + 1 >= longest_command_line) {
     tcp_sayerror(context, REPLY_ERROR, "Oversized command. Ignoring.");
     return 0;
   }
-  line.resize(size);
+  line.resize(longest_command_line - values.size());
+  const std::string result_name = context->result_name;
+  char *command, *rest;
+  uint32_t flags;
+  if (parse_command(line.data(), static_cast<int>(line.size()), &command, &rest, &flags, context) != 0) {
+    return tcp_sayerror(context, REPLY_ERROR, "Cannot parse the result variable.");
+  }
+  if (!*command) return 0;
+  if (!*context->result_name)
+    zt_strncpy(context->result_name, result_name.c_str(), sizeof context->result_name);
+  if (rest) values.insert(0, std::string(rest) + (values.empty() ? "" : " "));
   const bool last_if = context->last_if;  // an ELSE behind this command belongs to an IF before it
-  parse_and_run_command_in_curview(context, line.data(), size);
+  const log_silence quiet(flags & LINE_QUIET);
+  command_do_actions(curview, command, values.empty() ? nullptr : values.data(), context);
   context->last_if = last_if;
+  zt_strncpy(context->result_name, result_name.c_str(), sizeof context->result_name);
   return 0;
 }
 
 int run_macro(cmdentry* row, cmd_context* context, char* args) { return run_text(row->priv, context, args); }
-
-// A variable in front of the command receives what the macro gives.
-int run_command_macro(cmdentry* row, cmd_context* context, char* args) {
-  std::string macro = static_cast<const char*>(row->priv);
-  const bool has_prefix = macro.starts_with('-') || (macro.starts_with('$') && !macro.starts_with("${"));
-  if (*context->result_name && !has_prefix) macro = std::string("$") + context->result_name + " = " + macro;
-  return run_text(macro.c_str(), context, args);
-}
 
 // An event is taken unless its macro ends with a status.
 bool takes_event(const void* macro, const session_ptr& session) {
@@ -99,7 +103,7 @@ int run_input_macro(inputentry* row, const gii_event* event, const session_ptr& 
 // ---- The fields behind name and help, up to the macro ----
 
 void read_command(command_call& call, cmdentry& row) {
-  row.handler = run_command_macro;
+  row.handler = run_macro;
   row.flags = call.uint_in(0, UINT32_MAX, "flags");
 }
 

@@ -15,6 +15,23 @@
 #include "language/vars.h"
 #include "view/view.h"
 
+// Values stand in names, such as a patient's in "$list[${$patient}]". So expressions there may read
+// variables, but call nothing and change none.
+static bool only_reads(std::string_view text) {
+  bool quoted = false;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (quoted && text[i] == '\\') {
+      ++i;
+    } else if (text[i] == '"') {
+      quoted = !quoted;
+    } else if (!quoted) {
+      const std::string_view two = text.substr(i, 2);
+      if (text[i] == '(' || text[i] == '=' || two == "++" || two == "--") return false;
+    }
+  }
+  return true;
+}
+
 // "$a.b.c" as the path "a.b" and the name "c", "$a[0]" as "a" and "0", "$a[$i]" as "a" and the value of $i.
 struct variable_name {
   std::string path;
@@ -24,7 +41,7 @@ struct variable_name {
     if (const size_t bracket = text.rfind('['); bracket != text.npos && text.ends_with(']')) {
       path = text.substr(0, bracket);
       name = text.substr(bracket + 1, text.size() - bracket - 2);
-      if (name.find_first_of("$\"") != name.npos) name = value_of(name, context);
+      if (name.find_first_of("$\"") != name.npos && only_reads(name)) name = value_of(name, context);
       return;
     }
     const size_t dot = text.rfind('.');
@@ -58,7 +75,13 @@ static int for_each_name(command_call& call, int parameter,
         call.fail("Variable names must start with $.");
         return -1;
       }
-      if (!act(variable_name(word->substr(start + 1, end - start - 1), call.context()))) return -1;
+      const variable_name name(word->substr(start + 1, end - start - 1), call.context());
+      if (!only_reads(name.path)) {
+        rc_set_int(call.context(), -1500);
+        call.fail("Error while parsing variable names.");
+        return -1;
+      }
+      if (!act(name)) return -1;
       ++done;
       start = end + 1;
     }

@@ -6,6 +6,9 @@ const wanted = decodeURIComponent(location.search.slice(1).split("&").find(part 
 const socket = new WebSocket(`${location.origin.replace("http", "ws")}/Marigold/websocket?${encodeURIComponent(wanted)}`);
 let shown = wanted;  // the window, which a dialog may cover
 
+// A text as a word of a command line, in which no expression counts: "$ " stands for "$".
+const quoted = text => `"${text.replace(/["\\]/g, "\\$&").replaceAll("$", "$$ ")}"`;
+
 // The first picture may take what suits this page; who may only watch changes nothing.
 const command = text => fetch(`/CMD/XML/${Date.now()}/${encodeURIComponent(text)}`).catch(console.error);
 if (!wanted) command(`! generic/view/watch ${innerWidth} ${innerHeight}`);
@@ -78,7 +81,7 @@ async function send(kind, ...values) {
   if (busy) return;
   busy = true;
   while (waiting.length) {
-    await command(`EVENT_INJECT -w "${shown.replace(/["\\]/g, "\\$&")}" ${waiting.shift().join(" ")}`);
+    await command(`EVENT_INJECT -w ${quoted(shown)} ${waiting.shift().join(" ")}`);
   }
   busy = false;
 }

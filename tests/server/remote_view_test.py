@@ -110,6 +110,16 @@ def browser_page(server, line, session):
         errors = [each for each in browser.problems if "'level': 'warning'" not in str(each)]
         check(not errors, errors)
 
+        # Whoever wrote a link, the name in it does not run, which counts until the first picture comes.
+        line.command("DECLARE int $root.ran")
+        browser.open(f"http://127.0.0.1:{server.port}/wizards/window.html?%24%7B%24root.ran%3D1%7D")
+        browser.wait_for("document.title === 'main'")
+        browser.run("shown = wanted")
+        browser.drag((left + 100, top + 80), (left + 101, top + 80))
+        browser.wait_for("waiting.length === 0 && !busy")
+        reply = line.reply("CECHO ${$root.ran}")
+        check(reply == "303 O.K. 0\n", f"a name in an address runs: {reply}")
+
 
 def main():
     program = pathlib.Path(sys.argv[1]).resolve()
