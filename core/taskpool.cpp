@@ -18,7 +18,8 @@ struct mission_controller {
   std::condition_variable changed;
   mission* first = nullptr;
   mission* last = nullptr;
-  std::vector<std::thread> runners;
+  int wanted_runners = 1;
+  std::vector<std::thread> runners;  // start with the first task
   bool closing = false;
 };
 
@@ -101,6 +102,17 @@ void run_tasks(mission_controller* pool) {
   }
 }
 
+// With the pool's lock held. False when no runner can be started.
+bool have_runners(mission_controller* pool) {
+  if (!pool->runners.empty()) return true;
+  try {
+    for (int i = 0; i < pool->wanted_runners; ++i) pool->runners.emplace_back(run_tasks, pool);
+  } catch (const std::system_error&) {
+    return !pool->runners.empty();  // fewer runners do the same work
+  }
+  return true;
+}
+
 // With the pool's lock held.
 void detach(mission* mission) {
   if (mission->first_task) fprintf(stderr, "AIEE: Tasks missing in action.\n");
@@ -112,15 +124,7 @@ void detach(mission* mission) {
 
 mission_controller* mission_controller_create(int runners) {
   auto* pool = new (std::nothrow) mission_controller;
-  if (!pool) return nullptr;
-  if (runners < 1 || runners > 1024) runners = 1;
-  try {
-    while (runners-- > 0) pool->runners.emplace_back(run_tasks, pool);
-  } catch (const std::system_error&) {
-    if (!pool->runners.empty()) return pool;  // fewer runners do the same work
-    delete pool;
-    return nullptr;
-  }
+  if (pool && runners >= 1 && runners <= 1024) pool->wanted_runners = runners;
   return pool;
 }
 
@@ -172,6 +176,7 @@ int mission_attach(mission* mission, mission_controller* pool) {
   if (!pool) pool = global_pool;
   if (!pool) return 1;
   const std::lock_guard guard(pool->lock);
+  if (mission->first_task && !have_runners(pool)) return 1;
   mission->pool = pool;
   link_last(pool->first, pool->last, mission);
   pool->changed.notify_all();
@@ -181,6 +186,7 @@ int mission_attach(mission* mission, mission_controller* pool) {
 int task_attach(task* task, mission* mission) {
   mission_controller* pool = mission->pool;
   const auto guard = pool ? std::unique_lock(pool->lock) : std::unique_lock<std::mutex>();
+  if (pool && !have_runners(pool)) return 1;
   task->mission = mission;
   link_last(mission->first_task, mission->last_task, task);
   ++mission->total;
