@@ -43,16 +43,6 @@ class worker_pool {
     if (error_) std::rethrow_exception(std::exchange(error_, nullptr));
   }
 
-  void stop() {
-    const std::lock_guard turn(turn_);
-    stopping_ = true;
-    ++job_;
-    job_.notify_all();
-    for (std::thread& thread : threads_) thread.join();
-    threads_.clear();
-    stopping_ = false;
-  }
-
  private:
   // Parts from 0 to `count` - 1 wait to be taken, the last one first. Nobody takes one of a later job.
   struct parts_of_job {
@@ -63,7 +53,6 @@ class worker_pool {
     inside_ = true;
     for (;;) {
       while (await_change(job_, [=](uint32_t now) { return now != seen; }) == seen) job_.wait(seen);
-      if (stopping_) return;
       seen = job_;
       work(seen);
     }
@@ -106,12 +95,11 @@ class worker_pool {
   asker* client_ = nullptr;                         // for whom the job runs
   std::mutex error_lock_;
   std::exception_ptr error_;
-  std::atomic<bool> stopping_{false};
   static thread_local bool inside_;
 };
 thread_local bool worker_pool::inside_ = false;
 
-// Never destroyed: its threads may still wait when the program ends without parallel_exit.
+// Never destroyed: its threads still wait when the program ends.
 worker_pool& pool() {
   static worker_pool& instance = *new worker_pool;
   return instance;
@@ -154,9 +142,4 @@ void parallel_aside(int64_t count, const std::function<void(int64_t)>& step) {
   pool_aside().run(static_cast<int>(parts), [&](int) {
     for (int64_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) step(i);
   });
-}
-
-void parallel_exit() {
-  pool().stop();
-  pool_aside().stop();
 }

@@ -30,5 +30,3 @@ ZT_API_CLASS void parallel_bands(int64_t count, int64_t band, const slab_body& b
 // The same for single steps, on a few threads of their own: for what goes on beside commands and pictures,
 // and must neither wait for them nor hold them up.
 void parallel_aside(int64_t count, const std::function<void(int64_t)>& step);
-
-ZT_API void parallel_exit();  // ends the pools' threads

@@ -56,7 +56,4 @@ TEST_CASE("a worker's exception reaches the caller, and the pool goes on") {
   std::atomic<int> sum{0};
   parallel_slabs(4, 100, [&](int64_t first, int64_t last, int) { sum += static_cast<int>(last - first); });
   CHECK(sum == 100);
-  parallel_exit();
-  parallel_slabs(4, 100, [&](int64_t first, int64_t last, int) { sum += static_cast<int>(last - first); });
-  CHECK(sum == 200);
 }

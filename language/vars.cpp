@@ -117,12 +117,6 @@ varentry* var_add_struct(var_scope* scope, const char* name) {
 }
 varentry* var_add_array(var_scope* scope, const char* name) { return add_with_scope(scope, name, VAR_ARRAY); }
 
-varentry* var_add_buffer(var_scope* scope, const char* name, char* buffer, int size) {
-  varentry* entry = var_var_add_toscope_byref(scope, name, VAR_STRING, buffer);
-  if (entry) entry->maxlen = size;
-  return entry;
-}
-
 varentry* var_var_add_toscope_byvalue_va(var_scope* scope, const char* name, uint32_t type, va_list value) {
   switch (type) {
     case VAR_VOID:

@@ -154,8 +154,6 @@ ZT_API varentry* var_add_double(var_scope* scope, const char* name, double value
 ZT_API varentry* var_add_string(var_scope* scope, const char* name, const char* value);
 ZT_API varentry* var_add_struct(var_scope* scope, const char* name);  // new empty scope in it
 ZT_API varentry* var_add_array(var_scope* scope, const char* name);
-ZT_API varentry* var_add_buffer(var_scope* scope, const char* name, char* buffer,
-                                int size);  // text by reference
 
 // "0", "1", ...: what the members of arrays are called.
 class var_number_name {

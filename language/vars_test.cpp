@@ -165,7 +165,8 @@ TEST_CASE("texts") {
   CHECK(text(own) == "xx");
 
   char buffer[9] = "12345678";
-  varentry* bound = var_add_buffer(scope.get(), "bound", buffer, 8);
+  varentry* bound = var_var_add_toscope_byref(scope.get(), "bound", VAR_STRING, buffer);
+  bound->maxlen = 8;
   CHECK(var_set(bound, "abcdefghij") == 0);
   CHECK(std::string(buffer) == "abcdefg");
   CHECK(buffer[8] == 0);

@@ -240,15 +240,9 @@ void mask_fill::mark(const voxels<uint8_t>& classes, const class_change& change)
 
 void mask_fill::keep() {
   each_changed_row([&](int y, int z) {
-    for (int i = changed_.word_min; i <= changed_.word_max; ++i) free_.row(y, z)[i] &= ~taken_.row(y, z)[i];
-  });
-  undo();
-}
-
-void mask_fill::undo() {
-  each_changed_row([&](int y, int z) {
-    uint64_t* const row = taken_.row(y, z);
-    std::fill(row + changed_.word_min, row + changed_.word_max + 1, 0);
+    for (int i = changed_.word_min; i <= changed_.word_max; ++i) {
+      free_.row(y, z)[i] &= ~std::exchange(taken_.row(y, z)[i], 0);
+    }
   });
   forget_layer();
   changed_ = {};

@@ -7,7 +7,7 @@
 //   }
 //   fill.mark(classes, change);                 // or whatever else is done with the voxels that it took
 //
-//   fill.undo();                                // or keep(): the next fills cannot go there any more
+//   fill.keep();                                // the next fills cannot go there any more
 //   fill.start(another_seed);
 //
 // A layer costs what its surroundings do, not what the block does. Where the way there matters, too, such as
@@ -49,7 +49,7 @@ class ZT_API_CLASS mask_fill {
   int64_t take_reached(const word_test& accepted);
   bool is_in_layer(const voxel_position& at) const;  // the last one that was taken
 
-  // What was taken since the last undo() or keep().
+  // What was taken since the last keep().
   int64_t count() const { return count_; }
   const voxel_mask& taken() const { return taken_; }
   void mark(const voxels<uint8_t>& classes, const class_change& change) const;
@@ -57,7 +57,6 @@ class ZT_API_CLASS mask_fill {
   template <class Body>
   void each_of_layer(const Body& body) const;
 
-  void undo();  // all of that is free again
   void keep();
 
  private:

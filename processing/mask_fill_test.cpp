@@ -44,7 +44,7 @@ struct plain_fill {
 
 }  // namespace
 
-TEST_CASE("fills spread by layers, and can be undone or kept") {
+TEST_CASE("fills spread by layers, and what they keep is taken") {
   const int sizes[][3] = {{150, 20, 9}, {64, 3, 40}, {1, 1, 1}, {700, 60, 30}, {5000, 7, 5}};
   std::mt19937 random(1);
   for (const auto& size : sizes) {
@@ -62,13 +62,8 @@ TEST_CASE("fills spread by layers, and can be undone or kept") {
       sets_zero(SET_SCRATCH);
       sets[1] |= SET_SCRATCH;
       mask_fill fill(voxel_mask(block, SET_SCRATCH));
-      CHECK(fill.start(far));
-      CHECK(!fill.start(far));
-      for (int i = 0; i < 3; ++i) fill.spread();
-      fill.undo();
-      CHECK(fill.taken().count() == 0);
-
-      fill.start(seed);
+      CHECK(fill.start(seed));
+      CHECK(!fill.start(seed));
       plain.start(seed);
       int64_t count = 1;
       for (int i = 0; i < 12; ++i) {
