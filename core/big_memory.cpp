@@ -84,7 +84,7 @@ class shared_pages {
             big_fits(region_bytes) ? static_cast<char*>(reserve_pages(region_bytes)) : nullptr;
         if (!begin) return nullptr;
         found = with_room_.emplace(slot, begin);
-        regions_[begin] = {.slot = slot};
+        regions_[begin].slot = slot;
       }
       region& from = regions_[found->second];
       is_new = from.returned.empty();
@@ -93,19 +93,20 @@ class shared_pages {
       if (from.is_full()) with_room_.erase(found);
     }
     if (!is_new) std::memset(block, 0, bytes);
-    if (is_new && touch)
-      *static_cast<volatile char*>(block) = *static_cast<volatile char*>(block + bytes - 1) = 0;
+    if (is_new && touch) {
+      for (char* const end : {block, block + bytes - 1}) *static_cast<volatile char*>(end) = 0;
+    }
     return block;
   }
 
   void give(void* block) {
     const std::lock_guard guard(mutex_);
     const auto found = std::prev(regions_.upper_bound(static_cast<char*>(block)));
-    auto& [begin, region] = *found;
-    if (region.is_full()) with_room_.emplace(region.slot, begin);
-    region.returned.push_back(static_cast<char*>(block));
-    if (region.returned.size() < region.begun) return;
-    const auto [first, last] = with_room_.equal_range(region.slot);
+    auto& [begin, home] = *found;
+    if (home.is_full()) with_room_.emplace(home.slot, begin);
+    home.returned.push_back(static_cast<char*>(block));
+    if (home.returned.size() < home.begun) return;
+    const auto [first, last] = with_room_.equal_range(home.slot);
     with_room_.erase(std::find_if(first, last, [&](const auto& entry) { return entry.second == begin; }));
     munmap(begin, region_bytes);
     regions_.erase(found);
