@@ -1,26 +1,14 @@
 // The distance map of a 512 x 512 x 256 volume beside one plain copy of it.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <random>
 
+#include "bench/timing.h"
 #include "core/big_memory.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "processing/distance.h"
-
-template <class Work>
-static double best_ms(Work&& work) {
-  double best = 1e9;
-  for (int round = 0; round < 15; ++round) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    best = std::min(
-        best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-  }
-  return best;
-}
 
 int main() {
   crc32_init(0xedb88320);
@@ -41,11 +29,12 @@ int main() {
   }
   for (const int workers : {1, 8}) {
     global_config.threads = workers;
-    const double copy = best_ms([&] { std::memcpy(map, marks, count); });
-    const double both = best_ms([&] {
+    const double copy = best_of(15, [&] { std::memcpy(map, marks, count); }).wall;
+    const auto map_copy = [&] {
       std::memcpy(map, marks, count);
       make_distance_map(map, width, height, slices);
-    });
+    };
+    const double both = best_of(15, map_copy).wall;
     std::printf("%d workers: copy %.1f ms, map %.1f ms\n", workers, copy, both - copy);
   }
 }

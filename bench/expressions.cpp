@@ -1,11 +1,11 @@
 // Expressions, text in and text out, beside LuaJIT where it is installed (Debian's libluajit-5.1-dev).
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 #include <vector>
 
+#include "bench/timing.h"
 #include "core/identifiers.h"
 #include "language/command.h"
 #include "language/command_line.h"
@@ -20,15 +20,11 @@
 // Nanoseconds a call, the best of some rounds.
 template <typename Body>
 static double measure(std::vector<std::string> texts, Body body) {
-  double best = 1e9;
-  for (int round = 0; round < 15; ++round) {
-    constexpr int count = 100000;
-    const auto start = std::chrono::steady_clock::now();
+  constexpr int count = 100000;
+  const run_times best = best_of(15, [&] {
     for (int i = 0; i < count; ++i) body(texts[static_cast<size_t>(i) % texts.size()]);
-    const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - start;
-    best = std::min(best, time.count() / count);
-  }
-  return best;
+  });
+  return best.wall * 1e6 / count;
 }
 
 int main() {

@@ -1,22 +1,14 @@
 // Fields of a volume of 512 x 512 x 256 voxels: conversions, changes of shape, differences.
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 
+#include "bench/timing.h"
 #include "core/global_state.h"
 #include "volume/extrafield.h"
 
-// The best of several runs, in milliseconds.
 template <typename Step>
 static void measure(const char* what, Step step) {
-  double best = 1e300;
-  for (int run = 0; run < 7; ++run) {
-    const auto start = std::chrono::steady_clock::now();
-    step();
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-    best = std::min(best, time.count());
-  }
-  printf("%-40s %8.2f ms\n", what, best);
+  printf("%-40s %8.2f ms\n", what, best_of(7, step).wall);
 }
 
 int main(int argc, char** argv) {

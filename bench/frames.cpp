@@ -1,23 +1,15 @@
 // What happens to a picture after the renderers: enlarged previews, merged layers, filters.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 
+#include "bench/timing.h"
 #include "core/global_state.h"
 #include "view/render.h"
 
-// The best of several runs, in milliseconds.
 template <typename Step>
 static void measure(const char* what, Step step) {
-  double best = 1e300;
-  for (int run = 0; run < 20; ++run) {
-    const auto start = std::chrono::steady_clock::now();
-    step();
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-    best = std::min(best, time.count());
-  }
-  printf("  %-40s %8.2f ms\n", what, best);
+  printf("  %-40s %8.2f ms\n", what, best_of(20, step).wall);
 }
 
 // A ball in the middle of the picture, near enough for the filters.

@@ -1,14 +1,13 @@
 // Medians, statistics and the back buffer on a volume of 512 x 512 x 256 voxels, beside a copy of its grey
 // values. bench/grey_tools.py compares the commands with other programs.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
-#include <ctime>
 #include <functional>
 #include <random>
 #include <vector>
 
+#include "bench/timing.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "core/parallel.h"
@@ -19,16 +18,8 @@
 #include "volume/sets.h"
 
 static void measure(const char* name, int rounds, const std::function<void()>& work) {
-  double wall = 1e9, processor = 1e9;  // the latter hardly depends on what else the machine does
-  for (int round = 0; round < rounds; ++round) {
-    const auto start = std::chrono::steady_clock::now();
-    const std::clock_t used = std::clock();
-    work();
-    processor = std::min(processor, 1000.0 * static_cast<double>(std::clock() - used) / CLOCKS_PER_SEC);
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-    wall = std::min(wall, time.count());
-  }
-  printf("%-25s %8.1f ms, %8.1f ms on each of 8 cores\n", name, wall, processor / 8);
+  const run_times best = best_of(rounds, work);
+  printf("%-25s %8.1f ms, %8.1f ms on each of 8 cores\n", name, best.wall, best.processor / 8);
 }
 
 int main(int argc, char** argv) {

@@ -3,17 +3,16 @@
 //
 //   bench_line_filters [WORKERS [TEXT]]    measures what has the text in its name
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <functional>
 #include <random>
 #include <string>
 #include <vector>
 
+#include "bench/timing.h"
 #include "core/global_state.h"
 #include "core/parallel.h"
 #include "language/command.h"
@@ -30,17 +29,8 @@ static voxels<uint16_t> grey;
 
 static void measure(const std::string& what, int runs, const std::function<void()>& step) {
   if (what.find(only) == std::string::npos) return;
-  double best = 1e300, processor = 1e300;  // the latter hardly depends on what else the machine does
-  for (int run = 0; run < runs; ++run) {
-    std::copy(start.begin(), start.end(), grey.data);
-    const auto begin = std::chrono::steady_clock::now();
-    const std::clock_t before = std::clock();
-    step();
-    processor = std::min(processor, 1000.0 * static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC);
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - begin;
-    best = std::min(best, time.count());
-  }
-  printf("%-45s %9.1f ms, %9.1f ms on each of 8 cores\n", what.c_str(), best, processor / 8);
+  const run_times best = best_of(runs, step, [] { std::copy(start.begin(), start.end(), grey.data); });
+  printf("%-45s %9.1f ms, %9.1f ms on each of 8 cores\n", what.c_str(), best.wall, best.processor / 8);
   fflush(stdout);
 }
 

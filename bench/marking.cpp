@@ -9,12 +9,10 @@
 //     surface  class 33 where air meets the body, with its normals
 //     lattice  lines of class 1 that touch nowhere
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -25,6 +23,7 @@
 #include <CImg.h>
 #endif
 
+#include "bench/timing.h"
 #include "core/global_state.h"
 #include "core/paths.h"
 #include "core/vectors.h"
@@ -43,22 +42,10 @@ static std::string only;
 static std::vector<uint8_t> start;  // the classes before each command
 static voxels<uint8_t> classes;
 
-// The best of several runs, of slow steps fewer. `prepare` is not measured.
 template <class Prepare, class Step>
 static void measure(const std::string& what, Prepare prepare, Step step) {
-  double best = 1e300, processor = 1e300;  // the latter hardly depends on what else the machine does
-  double all = 0;
-  for (int run = 0; run < 11 && all < 3000; ++run) {
-    prepare();
-    const auto begin = std::chrono::steady_clock::now();
-    const clock_t before = clock();
-    step();
-    processor = std::min(processor, 1000.0 * static_cast<double>(clock() - before) / CLOCKS_PER_SEC);
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - begin;
-    best = std::min(best, time.count());
-    all += time.count();
-  }
-  printf("%-50s %8.2f ms, %8.2f ms of all processors\n", what.c_str(), best, processor);
+  const run_times best = best_of(11, step, prepare);
+  printf("%-50s %8.2f ms, %8.2f ms of all processors\n", what.c_str(), best.wall, best.processor);
   fflush(stdout);
 }
 

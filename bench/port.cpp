@@ -11,7 +11,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -19,7 +18,7 @@
 #include <thread>
 #include <vector>
 
-using std::chrono::steady_clock;
+#include "bench/timing.h"
 
 class client {
  public:
@@ -63,17 +62,9 @@ class client {
   char buffer_[1 << 16];
 };
 
-// The best of several runs: others use this machine, too.
 template <class Run>
 static double best_microseconds(long commands, Run run) {
-  double best = 1e9;
-  for (int i = 0; i < 7; ++i) {
-    const auto start = steady_clock::now();
-    run();
-    const std::chrono::duration<double, std::micro> time = steady_clock::now() - start;
-    best = std::min(best, time.count() / static_cast<double>(commands));
-  }
-  return best;
+  return best_of(7, run).wall * 1000 / static_cast<double>(commands);
 }
 
 int main(int argc, char** argv) {

@@ -2,7 +2,6 @@
 #include <png.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -10,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "bench/timing.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "language/command.h"
@@ -20,23 +20,6 @@
 #include "view/render.h"
 #include "view/volumes_in_view.h"
 #include "volume/voxels.h"
-
-template <typename Step>
-static double best_ms(Step step, double* cpu) {
-  double best = 1e300;
-  *cpu = 1e300;
-  double spent = 0;
-  for (int run = 0; run < 20 && spent < 2000; ++run) {
-    const auto start = std::chrono::steady_clock::now();
-    const clock_t before = clock();
-    step();
-    *cpu = std::min(*cpu, 1000.0 * (clock() - before) / CLOCKS_PER_SEC);
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-    best = std::min(best, time.count());
-    spent += time.count();
-  }
-  return best;
-}
 
 static void save(const std::string& path, const picture<rpix>& pixels) {
   std::vector<uint8_t> bytes;
@@ -142,14 +125,12 @@ int main(int argc, char** argv) {
     for (const auto& [width, height] : {std::pair(512, 512), std::pair(1920, 1080)}) {
       where->width = width;
       where->height = height;
-      double cpu;
-      const double time = best_ms(
-          [&] {
-            instance->changed = RENDERER_CHANGED;
-            view_render_view(where);
-          },
-          &cpu);
-      printf("  %-44s %4d x %4d %8.2f ms, %8.2f ms of all cores\n", what.c_str(), width, height, time, cpu);
+      const run_times best = best_of(20, [&] {
+        instance->changed = RENDERER_CHANGED;
+        view_render_view(where);
+      });
+      printf("  %-44s %4d x %4d %8.2f ms, %8.2f ms of all cores\n", what.c_str(), width, height, best.wall,
+             best.processor);
       if (!folder.empty()) {
         const auto file = std::filesystem::path(folder) / (std::to_string(width) + " " + what + ".png");
         save(file, picture<rpix>(instance->fields, right_eye.pixels));

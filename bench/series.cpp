@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <ctime>
 #include <eigen3/Eigen/Eigenvalues>
 #include <functional>
 #include <random>
 #include <vector>
 
+#include "bench/timing.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
 #include "core/parallel.h"
@@ -19,15 +19,7 @@
 #include "volume/voxels.h"
 
 // Processor time on each of eight cores: it hardly depends on what else the machine does.
-static double measure(const std::function<void()>& work) {
-  double best = 1e9;
-  for (int round = 0; round < 9; ++round) {
-    const std::clock_t start = std::clock();
-    work();
-    best = std::min(best, 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC / 8);
-  }
-  return best;
-}
+static double measure(const std::function<void()>& work) { return best_of(9, work).processor / 8; }
 
 constexpr size_t images = 65;
 

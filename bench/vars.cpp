@@ -1,25 +1,20 @@
 // The variable tree: lookups in small and large scopes, and variables that come and go.
-#include <chrono>
 #include <cstdio>
 #include <string>
 #include <vector>
 
+#include "bench/timing.h"
 #include "core/identifiers.h"
 #include "language/vars.h"
 
 static volatile int64_t sink;  // keeps results alive
 
-// The best of several runs, in nanoseconds a step.
 template <typename Step>
 static void measure(const char* what, int steps, Step step) {
-  double best = 1e300;
-  for (int run = 0; run < 7; ++run) {
-    const auto start = std::chrono::steady_clock::now();
+  const run_times best = best_of(7, [&] {
     for (int i = 0; i < steps; ++i) step(i);
-    const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - start;
-    best = std::min(best, time.count() / steps);
-  }
-  printf("%-40s %8.1f ns\n", what, best);
+  });
+  printf("%-40s %8.1f ns\n", what, best.wall * 1e6 / steps);
 }
 
 static void look_up(int count) {

@@ -1,28 +1,19 @@
 // Searches and region growing in a volume of 512 x 512 x 256 voxels.
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 
+#include "bench/timing.h"
 #include "core/global_state.h"
 #include "processing/region_growing.h"
 #include "volume/find_voxels.h"
 #include "volume/sets.h"
 #include "volume/voxels.h"
 
-// The best of several runs, in milliseconds. `prepare` is not measured.
 template <class Prepare, class Step>
 static void measure(const char* what, Prepare prepare, Step step) {
-  double best = 1e300;
-  for (int run = 0; run < 5; ++run) {
-    prepare();
-    const auto start = std::chrono::steady_clock::now();
-    step();
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-    best = std::min(best, time.count());
-  }
-  printf("%-40s %8.2f ms\n", what, best);
+  printf("%-40s %8.2f ms\n", what, best_of(5, step, prepare).wall);
 }
 
 int main(int argc, char** argv) {
