@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <cstdint>
 #include <cstring>
@@ -102,6 +103,17 @@ const signature signatures[] = {
     {MAGIC_DICOM, "DICM"sv, 128},
 };
 
+// Some archives hand out DICOM files without their header. What remains begins with one of the first elements
+// of group 8, whose type may be left out: a short even length follows then.
+bool is_bare_dicom(const uint8_t* start) {
+  constexpr uint8_t last_element = 0x18;
+  const bool typed = isupper(start[4]) && isupper(start[5]);
+  const bool low_first = start[0] == 8 && start[1] == 0 && start[2] <= last_element && start[3] == 0;
+  const bool high_first = start[0] == 0 && start[1] == 8 && start[2] == 0 && start[3] <= last_element;
+  const bool short_length = start[4] != 0 && start[4] % 2 == 0 && !start[5] && !start[6] && !start[7];
+  return (low_first && (typed || short_length)) || (high_first && typed);
+}
+
 // The lines of the header may stand in any order, and each program spaces them in its own way.
 bool is_metaimage(std::string_view start) {
   constexpr std::string_view keys[] = {"ObjectType", "NDims",   "Comment",
@@ -151,6 +163,7 @@ int type_of(const char* data, size_t seen, size_t size) {
       return known.type;
   }
   const auto* const header = reinterpret_cast<const int8_t*>(data);
+  if (size == 10 && is_bare_dicom(reinterpret_cast<const uint8_t*>(data))) return MAGIC_DICOM;
   if (size == 19 && is_metaimage({data, size})) return MAGIC_ITK;
   if (size == 148 && is_analyze(header)) return MAGIC_ANALYZE;
   if (size == 348 && is_nifti(header)) return MAGIC_ANALYZE;

@@ -47,6 +47,7 @@ def convert(path, *command):
 def test_forms(folder):
     """The same slices in every form, signed or not, their names in another order than their places."""
     forms = [None, ["dcmconv", "+ti"], ["dcmconv", "+tb"], ["dcmcrle"], ["dcmcjpeg", "+e1"], ["dcmcjpls"],
+             ["dcmconv", "-F"], ["dcmconv", "-F", "+ti"],
              ["gzip"]]
     order = list(range(7))
     random.Random(1).shuffle(order)
