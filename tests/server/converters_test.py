@@ -146,14 +146,14 @@ def test_loading(folder):
             check(reason in log, f"{reason}: {log}")
 
 
-def tiff(pages, tags=()):
+def tiff(pages, tags=(), white=1, first_row=1):
     """Pages of 2 x 3 pixels with 16 bits, and further tags for the first of them."""
     data, pointer = b"II*\0" + bytes(4), 4
     for number, pixels in enumerate(pages):
         strip = len(data)
         data += struct.pack("<6H", *pixels)
-        entries = [(256, 4, 1, 2), (257, 4, 1, 3), (258, 3, 1, 16), (259, 3, 1, 1), (262, 3, 1, 1),
-                   (273, 4, 1, strip), (277, 3, 1, 1), (278, 4, 1, 3), (279, 4, 1, 12)]
+        entries = [(256, 4, 1, 2), (257, 4, 1, 3), (258, 3, 1, 16), (259, 3, 1, 1), (262, 3, 1, white),
+                   (273, 4, 1, strip), (274, 3, 1, first_row), (277, 3, 1, 1), (278, 4, 1, 3), (279, 4, 1, 12)]
         for tag, kind, content in tags if number == 0 else ():
             entries.append((tag, kind, len(content) // (8 if kind == 5 else 1), len(data)))
             data += content + bytes(len(content) % 2)
@@ -169,6 +169,12 @@ def test_tiff(folder):
     (folder / "a.tif").write_bytes(tiff(pages))
     volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
     check(volume.sizes == (2, 3, 4) and volume.values == sum(pages, []), f"{volume.values}")
+
+    # Others begin at the bottom, and show 0 in white.
+    (folder / "a.tif").write_bytes(tiff([range(6)], white=0, first_row=4))
+    volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+    check(volume.values == [4, 5, 2, 3, 0, 1], f"{volume.values}")
+    check("MONOCHROME1" in volume.metadata.values(), f"{volume.metadata}")
 
     # A comment says that two channels alternate.
     comment = b"images=4\nchannels=2\nslices=2\nunit=micron\nspacing=1.5\n\0"

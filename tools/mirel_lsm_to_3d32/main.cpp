@@ -28,7 +28,8 @@ void convert(bool only_header) {
   const int64_t slices = sizes[2] * sizes[3] * sizes[4];
   if (only_header) {
     if (slices > 1) printf("Dicom/(0028,0008)NumberOfFrames:\t%d\n", static_cast<int>(slices));
-    if (stack.colour()) puts("Dicom/(0028,0004)PhotometricInterpretation:\tRGB");
+    if (const char* const how = stack.interpretation())
+      printf("Dicom/(0028,0004)PhotometricInterpretation:\t%s\n", how);
     printf("Image/PNMSize:\t%d %d\n", static_cast<int>(sizes[0]), static_cast<int>(sizes[1]));
     return;
   }
@@ -39,8 +40,9 @@ void convert(bool only_header) {
   std::string unit;
   if (stack.voxel_size(edges, unit))
     volume.placement({1, 0, 0, 0, 1, 0, 0, 0, 1}, {0, 0, 0}, edges, unit.c_str());
+  if (const char* const how = stack.interpretation())
+    volume.comment("Dicom/(0028,0004)PhotometricInterpretation", how);
   if (stack.colour()) {
-    volume.comment("Dicom/(0028,0004)PhotometricInterpretation", "RGB");
     for (int64_t n = 0; n < slices; ++n, pixels.clear()) {
       stack.read_slice(n, pixels);
       volume.colour_slice(pixels.data());

@@ -92,6 +92,9 @@ void tiff_stack::examine_page() {
   const int meaning = field<uint16_t>(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
   colour_ = !microscope_ && meaning != PHOTOMETRIC_MINISBLACK && meaning != PHOTOMETRIC_MINISWHITE;
   rendered_ = colour_ || bits < 8;
+  inverted_ = !rendered_ && meaning == PHOTOMETRIC_MINISWHITE;
+  const int first_row = field<uint16_t>(file, TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
+  upside_down_ = first_row == ORIENTATION_BOTLEFT || first_row == ORIENTATION_BOTRIGHT;
 
   using enum number_type;
   constexpr number_type types[][4] = {{u8, u16, u32, u64}, {s8, s16, s32, s64}, {none, none, f32, f64}};
@@ -190,7 +193,8 @@ void tiff_stack::read_samples(int sample, std::vector<uint8_t>& pixels) {
                               : TIFFReadScanline(file, block.data(), static_cast<uint32_t>(y), plane) >= 0;
       if (!good) throw std::runtime_error("a page is cut short or damaged");
       for (size_t line = 0; line < std::min(tile_height, height_ - y); ++line) {
-        copy(&block[line * tile_width * stride], &pixels[start + (y + line) * row_bytes + x * size],
+        const size_t row = upside_down_ ? height_ - 1 - y - line : y + line;
+        copy(&block[line * tile_width * stride], &pixels[start + row * row_bytes + x * size],
              std::min(tile_width, width_ - x));
       }
     }

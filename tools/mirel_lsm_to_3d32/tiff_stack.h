@@ -20,6 +20,8 @@ class tiff_stack {
   // Edges of a voxel, and their unit; false when the file does not say.
   bool voxel_size(double (&edges)[3], std::string& unit) const;
   bool colour() const { return colour_; }
+  // How to show the pixels, as DICOM says it; null for plain grey values.
+  const char* interpretation() const { return colour_ ? "RGB" : inverted_ ? "MONOCHROME1" : nullptr; }
   number_type type() const { return type_; }
   // Appends the n-th slice in the volume's order: numbers of type(), or red, green and blue.
   void read_slice(int64_t n, std::vector<uint8_t>& pixels);
@@ -38,7 +40,9 @@ class tiff_stack {
   number_type type_ = number_type::u8;
   bool microscope_ = false;
   bool colour_ = false;
-  bool rendered_ = false;  // by the library, as the pixels are no plain numbers
+  bool inverted_ = false;     // 0 is white
+  bool upside_down_ = false;  // the first row is the lowest
+  bool rendered_ = false;     // by the library, as the pixels are no plain numbers
   double edges_[3] = {};
   std::string unit_;
 };
