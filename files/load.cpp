@@ -119,6 +119,7 @@ int load_file(const load_request& request, int list_mode) {
   }
   const int listed = list_slices(source, request.path, std::max(list_mode, request.mode));
   if (listed == 0) return LOADED_LIST;
+  source.finish();
   if (!request.silent) {
     const char* const reason =
         access(request.path, R_OK) == 0 ? magictomime(source.stored_type()) : strerror(errno);

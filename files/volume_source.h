@@ -31,10 +31,10 @@ class volume_source {
 
   // To ask when all has been read: has no program on the way found its input damaged?
   bool arrived_whole();
-
- private:
+  // Ends it, and lets the programs tell the log what they had to say. False when one of them has failed.
   bool finish();
 
+ private:
   int stored_type_ = MAGIC_ERROR;
   int type_ = MAGIC_ERROR;
   volume_input input_ = {};
