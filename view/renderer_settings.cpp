@@ -31,7 +31,8 @@ static const setting rows[] = {
     {"field", fresh.field, SETTING_INITIAL | SETTING_COPIED | SETTING_DRAWN},
     {"selectedpoint", fresh.selectedpoint, SETTING_RESET | SETTING_DRAWN},
     {fresh.vobject, SETTING_RESET},
-    {fresh.clip, SETTING_RESET},
+    {"clip.min", fresh.clip.min, SETTING_RESET | SETTING_DRAWN},
+    {"clip.max", fresh.clip.max, SETTING_RESET | SETTING_DRAWN},
 };
 
 static void mark_for_drawing(renderer* instance) { instance->changed |= RENDERER_CHANGED; }
@@ -81,9 +82,6 @@ int renderer_create_vars(renderer* instance) {
   var_field("name", instance->name, {}).publish(members);
   renderer_settings.publish(members, instance);
 
-  const var_hooks clipped = {.notify = sent, .owner = instance};
-  var_field("clip.min", instance->clip.min.v, clipped).publish(members);
-  var_field("clip.max", instance->clip.max.v, clipped).publish(members);
   const var_hooks mark = {.notify = mark_written, .owner = instance};
   for (int i = 0; i < 7; ++i) {
     const std::string path = "gmark." + std::to_string(i);

@@ -216,9 +216,9 @@ void* volume_getfield_dataptr_checksize_defpath_at(const char* path, int type, c
 
 // The voxel that the user picked, as a range. Nothing is written without a current renderer.
 static void choose_selected_point(ef_vector* start, ef_vector* end, voxelfield** volume) {
-  if (!views_with_fields.selected_point(start, volume)) return;
-  *end = *start;
+  if (!views_with_fields.selected_point(end, volume)) return;
   ef_vector_incall(end);
+  for (int i = 0; i < 8; ++i) (*start)[i] = (*end)[i] - 1;  // one voxel, also at the end of all numbers
 }
 
 void voxelfield_range_setup_vf(int mode, ef_vector* start, ef_vector* end, voxelfield* volume) {

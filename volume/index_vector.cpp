@@ -16,23 +16,28 @@ static bool change_entries(ef_vector* v, Entry&& entry) {
   return changed;
 }
 
+// Positions are whatever scripts say: sums and products end where the numbers do.
+static int32_t limited(int64_t value) {
+  return static_cast<int32_t>(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX));
+}
+
 ef_vector* ef_vector_init(ef_vector* v, int32_t value) {
   *v = ef_vector_all(value);
   return v;
 }
 
 ef_vector* ef_vector_incall(ef_vector* v) {
-  change_entries(v, [](int32_t value, int) { return value + 1; });
+  change_entries(v, [](int32_t value, int) { return limited(int64_t{value} + 1); });
   return v;
 }
 
 ef_vector* ef_vector_addto(ef_vector* v, const ef_vector* w) {
-  change_entries(v, [w](int32_t value, int i) { return value + (*w)[i]; });
+  change_entries(v, [w](int32_t value, int i) { return limited(int64_t{value} + (*w)[i]); });
   return v;
 }
 
 ef_vector* ef_vector_scale(ef_vector* v, int32_t factor) {
-  change_entries(v, [factor](int32_t value, int) { return value * factor; });
+  change_entries(v, [factor](int32_t value, int) { return limited(int64_t{value} * factor); });
   return v;
 }
 
@@ -47,7 +52,8 @@ ef_vector* ef_vector_min(ef_vector* v, const ef_vector* w) {
 }
 
 ef_vector* ef_vector_max1(ef_vector* v, const ef_vector* w) {
-  change_entries(v, [w](int32_t value, int i) { return (*w)[i] >= value ? (*w)[i] + 1 : value; });
+  change_entries(
+      v, [w](int32_t value, int i) { return (*w)[i] >= value ? limited(int64_t{(*w)[i]} + 1) : value; });
   return v;
 }
 

@@ -38,6 +38,14 @@ TEST_CASE("positions are moved into bounds") {
   }
 }
 
+TEST_CASE("sums and products of positions end where the numbers do") {
+  ef_vector v = ef_vector_all(INT32_MAX), w = ef_vector_all(INT32_MIN);
+  CHECK(*ef_vector_incall(&v) == ef_vector_all(INT32_MAX));
+  CHECK(*ef_vector_addto(&v, &v) == ef_vector_all(INT32_MAX));
+  CHECK(*ef_vector_max1(&w, &v) == ef_vector_all(INT32_MAX));
+  CHECK(*ef_vector_scale(&v, -2) == ef_vector_all(INT32_MIN));
+}
+
 TEST_CASE("vectors compare with -1 as any") {
   const ef_vector any = {{-1, -1, -1, 3}}, same = {{7, 8, 9, 3}}, other = {{-1, -1, -1, 5}};
   CHECK(ef_vector_compatible(&any, &same) == 0);
