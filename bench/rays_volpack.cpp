@@ -1,4 +1,5 @@
-// Another peer of bench_rays, on one core: the head's surface from a volume prepared in runs.
+// Another peer of bench_rays, on one core: the head's surface, and its tissues as clouds, from a volume
+// prepared in runs.
 #ifdef HAVE_VOLPACK
 #include <volpack.h>
 
@@ -31,14 +32,12 @@ int main() {
   vpSetVoxelField(context, 1, 1, offsetof(raw_voxel, density), VP_SCALAR_MAX);
   vpSetVoxelField(context, 2, 1, offsetof(raw_voxel, gradient), VP_GRAD_MAX);
   std::vector<float> opacity(VP_SCALAR_MAX + 1), colors(3 * (VP_NORM_MAX + 1)), weights(VP_SCALAR_MAX + 1, 1);
-  std::fill(opacity.begin() + 63, opacity.end(), 1.0F);
   vpSetClassifierTable(context, 0, 1, opacity.data(), static_cast<int>(opacity.size() * sizeof(float)));
   vpSetd(context, VP_MIN_VOXEL_OPACITY, 0.05);
   std::vector<raw_voxel> voxels(count);
   vpSetRawVoxels(context, voxels.data(), static_cast<int>(count * sizeof(raw_voxel)), sizeof(raw_voxel),
                  width * sizeof(raw_voxel), width * height * sizeof(raw_voxel));
   vpVolumeNormals(context, density.data(), static_cast<int>(count), 1, 2, 0);
-  vpClassifyVolume(context);
 
   vpSetLookupShader(context, 3, 1, 0, colors.data(), static_cast<int>(colors.size() * sizeof(float)), 1,
                     weights.data(), static_cast<int>(weights.size() * sizeof(float)));
@@ -52,23 +51,30 @@ int main() {
   vpIdentityMatrix(context);
   vpWindow(context, VP_PARALLEL, -0.5, 0.5, -0.5, 0.5, -0.5, 0.5);
   vpCurrentMatrix(context, VP_MODEL);
-  vpIdentityMatrix(context);
-  vpRotate(context, VP_X_AXIS, -80);
-  double best = 1e300;
-  for (int run = 0; run < 40; ++run) {
-    vpRotate(context, VP_Y_AXIS, 0.5);
-    const auto start = std::chrono::steady_clock::now();
-    vpShadeTable(context);
-    vpRenderClassifiedVolume(context);
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-    best = std::min(best, time.count());
+  const auto measure = [&](const char* name) {
+    vpClassifyVolume(context);
+    vpIdentityMatrix(context);
+    vpRotate(context, VP_X_AXIS, -80);
+    double best = 1e300;
+    for (int run = 0; run < 40; ++run) {
+      vpRotate(context, VP_Y_AXIS, 0.5);
+      const auto start = std::chrono::steady_clock::now();
+      vpShadeTable(context);
+      vpRenderClassifiedVolume(context);
+      const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+      best = std::min(best, time.count());
+    }
+    printf("  %-12s %d x %d %8.2f ms\n", name, picture, picture, best);
+  };
+  std::fill(opacity.begin() + 63, opacity.end(), 1.0F);
+  measure("surface");
+  for (int i = 0; i <= VP_SCALAR_MAX; ++i) {  // as bench_rays has it for clouds of grey values
+    const double column = (8 * i + 24 - 900) * 511.0 / 1100;
+    opacity[i] = static_cast<float>(std::clamp((column - 100) * 150 / 65535, 0.0, 411 * 150 / 65535.0));
   }
+  measure("compositing");
   const vpResult error = vpGetError(context);
-  if (error == VP_OK) {
-    printf("  surface %d x %d %8.2f ms\n", picture, picture, best);
-  } else {
-    puts(vpGetErrorString(error));
-  }
+  if (error != VP_OK) puts(vpGetErrorString(error));
   vpDestroyContext(context);
 }
 #else
