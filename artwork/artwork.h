@@ -21,6 +21,7 @@ constexpr double mix(double a, double b, double share) { return a + (b - a) * sh
 
 void make_color_table(const std::filesystem::path& file);
 void make_label_table(const std::filesystem::path& file);
+void make_map_table(const std::filesystem::path& file);
 void make_font(const std::filesystem::path& source, const std::filesystem::path& file);
 void make_pictures(const std::filesystem::path& folder);
 void make_head(const std::filesystem::path& file);  // a volume

@@ -1,4 +1,5 @@
-// The colour tables: the standard one, and one for volumes whose grey values are numbers of labels.
+// The colour tables: the standard one, one for volumes whose grey values are numbers of labels, and one for
+// maps whose values lie on both sides of a ground.
 //
 // The standard one has 512 rows of 512 colours, 16 bits a channel. Row c colours class c in slices, where the
 // column is the grey value within the window, and on surfaces that turn their back; row c + 256 its surfaces
@@ -115,6 +116,13 @@ look table_color(int row, int column) {
   return slice_color(plain, column);
 }
 
+// The ground in the middle is black; more is warm, less is cold.
+look map_color(int column) {
+  const double place = 2.0 * column / (columns - 1) - 1, size = std::abs(place);
+  return {0.97 * lightness(size), 0.2 * std::sqrt(size) * (1 - 0.7 * size * size),
+          place > 0 ? mix(25, 105, size) : mix(270, 200, size)};
+}
+
 }  // namespace
 
 display_color to_display(const look& color) {
@@ -155,6 +163,14 @@ void make_color_table(const std::filesystem::path& file) {
     const double grey = double(column) / (columns - 1);
     if (row == 0 || row == 256 + grey_surface) return display_color{grey, grey, grey};
     return to_display(table_color(row, column));
+  });
+}
+
+// What is marked keeps its colour, the brighter, the farther from the ground.
+void make_map_table(const std::filesystem::path& file) {
+  write_table(file, [](int row, int column) {
+    const int c = row % 256;
+    return to_display(c == 0 ? map_color(column) : table_color(c, std::abs(2 * column - (columns - 1))));
   });
 }
 

@@ -15,6 +15,7 @@ int main(int argc, char** argv) {
       fs::create_directories(target / folder);
     make_color_table(target / "clut/standard.ppm");
     make_label_table(target / "clut/labels.ppm");
+    make_map_table(target / "clut/map.ppm");
     for (const fs::directory_entry& font : fs::directory_iterator(sources / "fonts")) {
       make_font(font.path(), target / "images/fonts" / font.path().stem());
     }

@@ -56,6 +56,12 @@ def clipped(x, y, z):
     return 0 if depth < 4 else 80 if depth > 6 else 60 + (31 * x + 17 * y + 7 * z) % 90
 
 
+# A brain with more here and less there than on average, around which there is nothing.
+def signed_map(x, y, z):
+    inside = (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 225
+    return 0 if not inside else (x - 20) * 20
+
+
 def greys_fit(line, folder):
     """Slices are neither white nor black, and scans not taken for labels."""
     for name, grey in (("angiogram", angiogram), ("clipped", clipped)):
@@ -136,6 +142,16 @@ def main():
         check(value(line, "$root.view.Main.camgeometry") == "4", "the camera of a body")
 
         check(brightness(show("ffmpeg", "type"), 0.5, 0.5) < 30, "without a video the slice before is still there")
+
+        # The ground of a map is black, and what lies above and below it has colours of its own.
+        with open(f"{folder}/map.nii", "wb") as file:
+            file.write(nifti(40, signed_map))
+        line.command(f"LOAD {folder}/map.nii")
+        picture = show("axial")
+        row = picture[100]
+        less, more = row[3 * 130:3 * 130 + 3], row[3 * 70:3 * 70 + 3]
+        check(max(row[:3] + row[3 * 100:3 * 100 + 3]) < 60, "the ground shows")
+        check(more[0] > more[2] + 40 and less[2] > less[0] + 40, f"{list(more)} above, {list(less)} below the ground")
 
         # Videos lie on the volume's x-y plane and hang upright; slices are seen from the feet again afterwards.
         for kind, right, down in (("ffmpeg", "x+", "y+"), ("Greyplane", "x-", "y-")):
