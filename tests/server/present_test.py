@@ -143,6 +143,23 @@ def main():
 
         check(brightness(show("ffmpeg", "type"), 0.5, 0.5) < 30, "without a video the slice before is still there")
 
+        # Whatever else a renderer draws is made for it, and for nobody else: a body, neither a box nor nothing.
+        line.command(f"LOAD {folder}/ct.nii")
+        for kind, modes in {"Class": ["VR"], "gradlite": ["VR"], "Zemtal": ["XYZ", "KES", "GRY", "MIP"],
+                            "Grey": ["KES", "Z-Shade", "MAP", "VR"]}.items():
+            show(kind, "type")
+            for mode in modes:
+                picture = show(mode, "mode")
+                check(max(map(max, picture)) > 100, f"{kind} {mode}: nothing")
+                check(brightness(picture, 0.1, 0.9) < 30, f"{kind} {mode}: a box")
+        check(line.command("GETSTATS 0")[0].startswith("303 Stats: Count=64000 Min=24 "), "the volume is another one")
+        for place in (".", "/renderer/current/x"):
+            check(line.command(f"FIELD_SHOWLINK {place}") == ["303-List follows:", "303 End of List."], f"a link is left: {place}")
+        check(not any("_" in field for field in line.command("FIELD_SHOW .")), "a field is left")
+        # The brightest greys of flesh and of a bone behind it differ.
+        picture = show("MAP", "mode")
+        check(60 < brightness(picture, 0.5, 0.6) < 200, "a silhouette")
+
         # The ground of a map is black, and what lies above and below it has colours of its own.
         with open(f"{folder}/map.nii", "wb") as file:
             file.write(nifti(40, signed_map))

@@ -3,7 +3,16 @@ import {run} from "/wizards/public/server.js";
 
 const namesIn = reply => Array.from(reply.matchAll(/^300-(.*)/gm), match => match[1]);
 
-const others = ["plot", "ffmpeg", "DeepZoom", "Rasterbuf", "Overlay"];  // that show no voxels: last
+// Types that show no voxels come last, and want something else.
+const others = {
+  plot: "MESH_ADD brings curves for a chart.", ffmpeg: "FF_SETURI and an address bring a video.",
+  DeepZoom: "DZ_SETURI and an address bring a picture.", Rasterbuf: "RB_FIELD chooses the picture of another view.",
+  Overlay: "Only what stands over the picture is shown.",
+};
+const inGrey = "This mode needs the renderer Grey.";
+
+// What to do when a type shows nothing.
+export const adviceFor = type => others[type] ?? (["Class", "gradlite"].includes(type) ? inGrey : "Nothing of this volume shows in this mode.");
 
 function fill(menu, names, chosen) {
   const known = Array.from(menu.options, option => option.text);
@@ -16,7 +25,7 @@ export async function fillMenus(types, modes) {
   const [typeList, modeList, now] = await run(["$type = RENDERER_TYPE", "$mode = RENDERER_MODE",
                                                "CECHO =${$type}/${$mode}"]) ?? ["", "", ""];
   const [, type, mode] = now.match(/=(.*)\/(.*)/) ?? [];
-  const names = namesIn(typeList).sort((a, b) => others.includes(a) - others.includes(b));
+  const names = namesIn(typeList).sort((a, b) => (a in others) - (b in others));
   fill(types, names, names.indexOf(type));
   fill(modes, namesIn(modeList), namesIn(modeList).indexOf(mode));
 }

@@ -3,7 +3,7 @@
 import {Camera} from "/wizards/public/camera.js";
 import {openConsole} from "/wizards/public/console.js";
 import {listen, notches} from "/wizards/public/gestures.js";
-import {fillMenus} from "/wizards/public/menus.js";
+import {adviceFor, fillMenus} from "/wizards/public/menus.js";
 import {Readout} from "/wizards/public/readout.js";
 import {run} from "/wizards/public/server.js";
 import {watch} from "/wizards/public/stream.js";
@@ -63,7 +63,7 @@ async function show(blob, proof = false) {
   frame.transferFromImageBitmap(bitmap);
   ++pictures;
   page.notice.hidden = true;
-  if (nothing) tell("Nothing of this volume shows in this mode.");
+  if (nothing) tell(adviceFor(page.type.selectedOptions[0]?.text));
   if (!watching && !canvas.matches(":active")) read();
 }
 
@@ -93,7 +93,6 @@ function tell(text) {
 }
 
 const noTexts = 0x1;  // a flag of views
-const litColours = 0x2;  // of renderers
 
 function followSize() {
   camera.dots = Math.min(devicePixelRatio, 2);
@@ -309,29 +308,18 @@ function paintTime() {
 
 // ---- How the program draws ----
 
-async function setType(name) {
+// `what` is the type of the renderer or its mode.
+async function draw(what, name) {
   await view.settle();
-  await run([`! generic/view/type "${name}"`]).catch(() => {});
-  unproven = true;
+  await run([`! generic/view/${what} "${name}"`]).catch(() => {});
+  unproven = true;  // pictures that were on their way before prove nothing
   view.finish();
   await refresh().catch(() => {});
   page.mode.disabled = false;
-}
-
-// What looks through several slices needs some to look through.
-async function setMode(number) {
-  view.setRenderer({rendermodenum: number});
-  if (page.type.selectedOptions[0].text === "Grey") {
-    // Surfaces have the colours of flesh and bone, the brightest greys and sums of them those of an X-ray.
-    const lit = !["MAP", "ADD"].includes(page.mode.selectedOptions[0].text), {renderer} = view;
-    view.setRenderer({flags: lit ? `${renderer}.flags | ${litColours}` : `${renderer}.flags & ~${litColours}`});
-  }
-  view.settle().then(() => unproven = true);  // pictures that are on their way prove nothing
-  if (camera.flat && number > 0 && !Number(page.slab.value)) {
-    page.slab.value = page.slab.max / 10;
-    setSlab();
-  }
-  page["slab-row"].hidden = !camera.flat || number === 0;
+  // What looks through several slices needs some to look through.
+  if (page["slab-row"].hidden || Number(page.slab.value)) return;
+  page.slab.value = page.slab.max / 10;
+  setSlab();
 }
 
 // ---- What the program knows ----
@@ -442,7 +430,7 @@ async function followCommand() {
   const before = type();
   await run(["! generic/load/listed"]).catch(() => {});  // who loads a picture wants to see it
   await follow();
-  if (volume && type() !== before && /plane/i.test(type()) !== camera.flat) await setType(type());
+  if (volume && type() !== before && /plane/i.test(type()) !== camera.flat) await draw("type", type());
 }
 
 // ---- Start ----
@@ -463,12 +451,13 @@ async function watchOnly() {
 
 function listenToControls() {
   for (const button of kinds) button.addEventListener("click", () => choose(button.value));
-  page.type.addEventListener("change", () => {
-    const name = page.type.selectedOptions[0].text;
-    page.mode.disabled = true;  // until it lists the modes of that type
-    inTurn(() => setType(name));
-  });
-  page.mode.addEventListener("change", () => setMode(Number(page.mode.value)));
+  for (const what of ["type", "mode"]) {
+    page[what].addEventListener("change", () => {
+      const name = page[what].selectedOptions[0].text;
+      page.mode.disabled = true;  // until it lists the modes of that type
+      inTurn(() => draw(what, name));
+    });
+  }
   for (const slider of [black, white]) {
     slider.addEventListener("input", () => setWindow(Number(black.value), Number(white.value)));
   }
