@@ -125,6 +125,7 @@ voxelfield* make_placeholder(const char* path, int number, int group, std::strin
   if (!volume) return nullptr;
   volume->group = group;
   volume->flags |= VOL_NOTLOADED;
+  volume->changed |= VOLUME_CHANGED;  // what views show is another volume now
   read_comments(volume->metadata, comments);
   volume_metadata_erase_var(volume->metadata, "Data/Path");
   volume_metadata_set_var(volume->metadata, "Data/Path", path, nullptr);

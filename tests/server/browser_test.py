@@ -235,6 +235,10 @@ def share(browser, server):
     browser.type("LOAD ./picture.dcm")
     browser.press("Enter", 13)
     browser.wait_for("document.querySelector('header p').textContent.startsWith('10 × 10 × 1 ')")
+    # Also when it was loaded elsewhere.
+    dicom.write(server.work / "another.dcm", [20 * i for i in range(144)], 12, 12, 2)
+    line.command("LOAD ./another.dcm")
+    browser.wait_for("document.querySelector('header p').textContent.startsWith('12 × 12 × 1 ')")
 
 
 def lying(browser, server):

@@ -418,9 +418,10 @@ async function refresh() {
   if (opened && unseen) await present("3d");
 }
 
-// A volume that is new, whoever loaded or chose it, is shown as suits it.
+// A volume that is new, whoever loaded or chose it, is shown as suits it. Whoever loads single pictures wants to see
+// them, not only that they are listed.
 async function follow() {
-  await run(["! generic/view/follow"]).catch(() => {});
+  await run(["! generic/load/listed", "! generic/view/follow"]).catch(() => {});
   await refresh().catch(() => {});
 }
 
@@ -428,7 +429,6 @@ async function follow() {
 async function followCommand() {
   const type = () => page.type.selectedOptions[0]?.text ?? "";
   const before = type();
-  await run(["! generic/load/listed"]).catch(() => {});  // who loads a picture wants to see it
   await follow();
   if (volume && type() !== before && /plane/i.test(type()) !== camera.flat) await draw("type", type());
 }
