@@ -239,6 +239,7 @@ def share(browser, server):
     dicom.write(server.work / "another.dcm", [20 * i for i in range(144)], 12, 12, 2)
     line.command("LOAD ./another.dcm")
     browser.wait_for("document.querySelector('header p').textContent.startsWith('12 × 12 × 1 ')")
+    browser.wait_for("document.querySelector('#kinds [value=axial]').ariaPressed === 'true'")
 
 
 def lying(browser, server):
