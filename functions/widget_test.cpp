@@ -9,11 +9,6 @@ TEST_CASE("func.widget") {
   function_fixture functions;
   const command_guard lock(command_lock());
   const test_window shown(300, 200);
-  const auto press_enter = [] {
-    queued_event queued = {gii_new_event(evKeyPress, 0), nullptr};
-    queued.event.key.symbol = GII_ENTER;
-    accept_input_enqueue_event(&queued);
-  };
   functions.check({
       {"$widget.info(\"\",-1,-1,300)", "error: h-argument must be convertible to an integer."},
       {"$widget.info(\"\",,,300,100)", "error: question argument must be a string."},
@@ -24,11 +19,11 @@ TEST_CASE("func.widget") {
       {"$widget.dropdown_s(\"test\",,,100,100,,3)", "error: labels-argument must be be a string, if given."},
       {"$widget.dropdown_s(\"\",,,100,100,,\"a\")", ""},
   });
-  press_enter();
+  press_later({GII_ENTER});
   CHECK(functions.evaluate("$widget.confirm(\"test\",,,200,100,\"Delete it?\")") == "1");
-  press_enter();
+  press_later({GII_ENTER});
   CHECK(functions.evaluate("$widget.getstring(\"\",,,200,100,\"Name\",,,\"head\")") == "head");
-  press_enter();
+  press_later({GII_ENTER});
   CHECK(functions.evaluate("$widget.dropdown_s(\"test\",,,0,0,,\"one\\ntwo\")") == "one");
 }
 

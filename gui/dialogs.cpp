@@ -17,6 +17,7 @@
 #include "core/paths.h"
 #include "core/timer.h"
 #include "gui/event_loop.h"
+#include "gui/input_events.h"
 #include "gui/widgets/anchor.h"
 #include "gui/widgets/stock.h"
 #include "gui/window.h"
@@ -185,6 +186,7 @@ int show(const dialog_ptr& dialog, ggi_widget* top, ggi_widget* focus, const dia
     return ANSWER_CANCEL;
   }
   dialogs.push_back(dialog);
+  input_forget_presses(!options.detached);
   if (where.parent) {
     window_alloc_visualanchor_if_needed(where.parent);
     ggiWidgetLinkChild(where.parent->root, -1, top);

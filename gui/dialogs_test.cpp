@@ -7,7 +7,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <initializer_list>
 #include <thread>
 
 #include "core/asker.h"
@@ -19,15 +18,6 @@
 #include "language/command.h"
 
 namespace {
-
-// Goes to the current window, which is the dialog's once it is open.
-void press(std::initializer_list<uint32_t> keys) {
-  for (const uint32_t key : keys) {
-    queued_event queued = {gii_new_event(evKeyPress, 0), nullptr};
-    queued.event.key.symbol = key;
-    accept_input_enqueue_event(&queued);
-  }
-}
 
 // Presses Enter in all dialogs but one.
 int answer_dialogs(timer_entry*, double) {
@@ -68,39 +58,39 @@ TEST_CASE("dialogs on the main thread") {
   dialog_place places[2];
   places[0].parent = parent;
   for (const dialog_place& where : places) {
-    press({GII_ENTER});
+    press_later({GII_ENTER});
     widget_message(where, severity::warning, "Look out", nullptr, nullptr);
-    press({GII_ENTER});
+    press_later({GII_ENTER});
     CHECK(widget_check_confirm(where, "Well?", nullptr, nullptr));
-    press({GII_TAB, GII_ENTER});
+    press_later({GII_TAB, GII_ENTER});
     CHECK(!widget_check_confirm(where, "Well?", nullptr, nullptr));
-    press({'x', GII_BACKSPACE, 'y', GII_ENTER});
+    press_later({'x', GII_BACKSPACE, 'y', GII_ENTER});
     CHECK(widget_get_string(where, "Name", nullptr, nullptr, "a") == "ay");
-    press({gii_escape});
+    press_later({gii_escape});
     CHECK(!widget_get_string(where, "Name", nullptr, nullptr, "a"));
     widget_message(where, severity::info, "Gone soon", nullptr, "T1");
 
     // Into the folder, then the first file; its third button.
     const test_folder folder;
     const std::string file = folder.path / "inner" / "scan.txt";
-    press({GII_DOWN, GII_ENTER, GII_DOWN, GII_ENTER});
+    press_later({GII_DOWN, GII_ENTER, GII_DOWN, GII_ENTER});
     CHECK(widget_open_file(where, folder.path.c_str(), "", nullptr, "Load", nullptr, nullptr) == file);
-    press({'\t', '\t', '\t', '\t', GII_ENTER});
+    press_later({'\t', '\t', '\t', '\t', GII_ENTER});
     CHECK(widget_open_file(where, (folder.path / "inner").c_str(), "scan.txt", nullptr, "Load/Skip/Append",
                            nullptr, nullptr) == "//**3**//" + file);
     // A folder that does not exist leads to the present one.
-    press({'x', GII_BACKSPACE, '\t', 'x', GII_ENTER});
+    press_later({'x', GII_BACKSPACE, '\t', 'x', GII_ENTER});
     CHECK(widget_open_file(where, "/no/such", "", nullptr, "Save", nullptr, nullptr) ==
           std::filesystem::current_path() / "x");
     CHECK(window_get_current() == parent);
     CHECK(parent->root->children().empty());
   }
-  press({GII_DOWN, GII_DOWN, GII_ENTER});
+  press_later({GII_DOWN, GII_DOWN, GII_ENTER});
   CHECK(widget_dropdown(places[0], nullptr, {"one", "two", "three"}) == 2);
-  press({gii_escape});
+  press_later({gii_escape});
   CHECK(widget_dropdown(places[0], nullptr, {"one", "two", "three"}) == -1);
   CHECK(widget_dropdown(places[1], nullptr, {"one"}) == -1);
-  press({'z', GII_ENTER});
+  press_later({'z', GII_ENTER});
   CHECK(widget_get_string_quick(places[0], nullptr, nullptr) == "z");
 }
 
@@ -111,11 +101,30 @@ TEST_CASE("keys are for the dialog, though a script makes another window the cur
   other = window_get_current();
   const auto answer = [](timer_entry*, double) {
     window_set_current(other);
-    press({GII_ENTER});
+    press(GII_ENTER);
     return 0;
   };
   MRTimerAdd(0.001, TIMER_ONCE, answer, nullptr);
   CHECK(widget_check_confirm({}, "Well?", nullptr, "T5"));
+}
+
+TEST_CASE("what was typed and clicked before a dialog opened is not for it") {
+  const command_guard lock(command_lock());
+  const test_window shown(600, 500);
+  dialog_place places[2];
+  places[0].parent = window_get_current();
+  for (const dialog_place& where : places) {
+    press(GII_ENTER);
+    press_later({'b', GII_ENTER});
+    CHECK(widget_get_string(where, "Name", nullptr, nullptr, "a") == "ab");
+  }
+  for (const gii_event_type type : {evPtrButtonPress, evPtrButtonRelease}) {
+    queued_event click = {gii_new_event(type, 0), nullptr};
+    click.event.button.button = 1;
+    accept_input_enqueue_event(&click);
+  }
+  press_later({GII_DOWN, GII_ENTER});
+  CHECK(widget_dropdown(places[0], nullptr, {"one", "two"}) == 1);
 }
 
 TEST_CASE("what ends a dialog besides an answer") {
@@ -145,7 +154,7 @@ TEST_CASE("what ends a dialog besides an answer") {
   detached->root->layout();
   CHECK(detached->root->children().back()->area() == widget_area{0, 0, 500, 400});
   ggiWidgetFocus(detached->root);
-  press({GII_ENTER});
+  press(GII_ENTER);
   while (window_find_by_name("Detached")) acceptInputAndRedraw();
 
   MRTimerAdd(

@@ -325,6 +325,18 @@ bool input_dequeue(queued_event* event) {
   return true;
 }
 
+// Modifier keys stay: they may still be held.
+void input_forget_presses(bool keys_too) {
+  input_collect(false);
+  const std::lock_guard guard(lock);
+  std::erase_if(waiting, [=](const queued_event& each) {
+    const kind what = kind_of(each.event);
+    return what == kind::button_press ||
+           (keys_too && what == kind::key_press && !getggimodmask(each.event.key.label));
+  });
+  show_queue_length();
+}
+
 int input_process(const queued_event& queued) {
   gii_event event = queued.event;
   window* const from = window_find_by_origin(event.any.origin);

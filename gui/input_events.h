@@ -48,4 +48,6 @@ gg_stem* input_stem();
 // instead.
 void input_collect(bool count_escapes);
 bool input_dequeue(queued_event* event);
+// For a dialog that opens: what was clicked before is not for it, nor what was typed if it takes the keys.
+void input_forget_presses(bool keys_too);
 int input_process(const queued_event& queued);  // nonzero when something was done with it

@@ -3,6 +3,11 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
+#include <initializer_list>
+#include <vector>
+
+#include "core/timer.h"
 #include "gui/event_loop.h"
 #include "gui/input_events.h"
 #include "gui/widgets/anchor.h"
@@ -71,3 +76,21 @@ class test_window {
  private:
   window* window_;
 };
+
+// Into the queue, for the current window.
+inline void press(uint32_t key) {
+  queued_event queued = {gii_new_event(evKeyPress, 0), nullptr};
+  queued.event.key.symbol = key;
+  accept_input_enqueue_event(&queued);
+}
+
+// For the next dialog, once it is open.
+inline void press_later(std::initializer_list<uint32_t> keys) {
+  static std::vector<uint32_t> later;
+  later = keys;
+  const auto press_all = [](timer_entry*, double) {
+    std::ranges::for_each(later, press);
+    return 0;
+  };
+  MRTimerAdd(0, TIMER_ONCE, press_all, nullptr);
+}
