@@ -64,6 +64,7 @@ TEST_CASE("a slider follows the pointer along its path") {
       shown.add(ggiWidgetCreateMRFancyISlider(track, nullptr, handle, nullptr, 0, 10), {0, 0, 116, 20});
   const varentry* const variable = ggiWidgetPublish(slider, "slider");
   const int32_t& value = var_var_find_inscope(variable->as_scope(), "value")->as_int();
+  const ggi_pixel edge = shown.pixel(0, 0);
   shown.move(44, 10);  // the path runs from 8 to 108
   shown.button(evPtrButtonPress);
   CHECK(value == 4);
@@ -72,6 +73,10 @@ TEST_CASE("a slider follows the pointer along its path") {
   shown.button(evPtrButtonRelease);
   shown.key(GII_LEFT);
   CHECK(value == 9);
+  shown.key(GII_UP);  // a tenth of that, but there is nothing between whole numbers
+  CHECK(value == 8);
+  shown.redraw();
+  CHECK(shown.pixel(0, 0) != edge);  // it has the focus
   ggi_widget* const border = shown.add(
       ggiWidgetCreateMRFancyBorder("stage/share/mirel/images/widget/frame.png", nullptr), {0, 100, 50, 50});
   ggiWidgetLinkChild(border, -1, ggiWidgetCreateFrame(nullptr, 0));

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -136,13 +137,14 @@ class slider : public ggi_widget {
         stretched_.at_size(*pictures_.track, pictures_.kept, all.width, all.height);
     if (track) to.picture(all, *track);
     const double share =
-        maximum_ > minimum_ ? std::clamp((value_ - minimum_) / (maximum_ - minimum_), 0.0, 1.0) : 0;
+        maximum_ > minimum_ ? std::clamp((shown() - minimum_) / (maximum_ - minimum_), 0.0, 1.0) : 0;
     const point from = mapped(pictures_.start), until = mapped(pictures_.end);
     const auto between = [=](int a, int b) { return static_cast<int>(0.5 + share * b + (1 - share) * a); };
     const ggi_colorframe& handle = *pictures_.handle;
     to.picture({all.x + between(from.x, until.x) - pictures_.hot.x,
                 all.y + between(from.y, until.y) - pictures_.hot.y, handle.width, handle.height},
                handle);
+    if (focused()) to.frame(area(), PAL_MARK);
   }
 
   bool event(const widget_event& what) override;
@@ -179,14 +181,20 @@ class slider : public ggi_widget {
     whole_value_ =
         static_cast<int32_t>(std::clamp(value_ + (value_ < 0 ? -0.5 : 0.5), -2147483647.0, 2147483647.0));
   }
+  double shown() const { return whole_ ? whole_value_ : value_; }
   bool set(double value, const widget_event& what) {
-    const double before = value_;
+    const double before = shown();
     value_ = value;
     store();
-    if (value_ == before) return true;
+    if (shown() == before) return true;
     changed();
     fire(WIDGET_STATECHANGE, &what);
     return true;
+  }
+  // Of whole numbers at least to the next one.
+  bool step(double by, const widget_event& what) {
+    if (whole_) by = std::copysign(std::max(std::round(std::abs(by)), 1.0), by);
+    return set(shown() + by, what);
   }
 
   const slider_pictures pictures_;
@@ -220,7 +228,7 @@ bool slider::event(const widget_event& what) {
     return true;
   }
   if (what.moves() && pointer.wheel && focused() && level)
-    return set(value_ + (pointer.wheel < 0 ? small : -small), what);
+    return step(pointer.wheel < 0 ? small : -small, what);
   if (what.moves() && drag_ == drag::jumping) return jump();
   if (what.moves() && drag_ == drag::fine && length > 0) {
     const int x = pointer.x - last_.x, y = pointer.y - last_.y;
@@ -238,13 +246,13 @@ bool slider::event(const widget_event& what) {
   const double across = level ? large : small, along = level ? small : large;
   switch (what.key()) {
     case GII_UP:
-      return set(value_ - along, what);
+      return step(-along, what);
     case GII_DOWN:
-      return set(value_ + along, what);
+      return step(along, what);
     case GII_LEFT:
-      return set(value_ - across, what);
+      return step(-across, what);
     case GII_RIGHT:
-      return set(value_ + across, what);
+      return step(across, what);
     case GII_ENTER:
       fire(WIDGET_ACTIVATE, &what);
       return true;

@@ -143,14 +143,19 @@ ggi_color read_color(command_call& call) {
   return color;
 }
 
+template <bool Whole>
 ggi_widget* make_slider(command_call& call) {
-  const double minimum = call.double_in(-1e12, 1e12, "minimum"),
-               maximum = call.double_in(-1e12, 1e12, "maximum");
+  const auto read = [&](const char* what) -> double {
+    return Whole ? call.int_in(-INT32_MAX, INT32_MAX, what) : call.double_in(-1e12, 1e12, what);
+  };
+  const double minimum = read("minimum"), maximum = read("maximum");
   const ggi_color color = read_color(call);
   if (call.answered()) return nullptr;
   const std::string track = find_picture("track.png"), handle = find_picture("handle.png");
   ggi_widget* const made =
-      ggiWidgetCreateMRFancySlider(track.c_str(), &white, handle.c_str(), &color, minimum, maximum);
+      Whole ? ggiWidgetCreateMRFancyISlider(track.c_str(), &white, handle.c_str(), &color,
+                                            static_cast<int>(minimum), static_cast<int>(maximum))
+            : ggiWidgetCreateMRFancySlider(track.c_str(), &white, handle.c_str(), &color, minimum, maximum);
   if (!made) call.fail("The pictures of sliders cannot be read.");
   return made;
 }
@@ -456,7 +461,9 @@ cmdentry commands[] = {
     {"WIDGET_TEXTAREA", "Make an area to type into ([opts] name columns minlines maxlines buffersize [text])",
      widget_add<make_textarea>},
     {"WIDGET_SLIDER", "Choose a number with a handle ([opts] name minimum maximum [color])",
-     widget_add<make_slider>},
+     widget_add<make_slider<false>>},
+    {"WIDGET_SLIDER_INT", "Choose a whole number with a handle ([opts] name minimum maximum [color])",
+     widget_add<make_slider<true>>},
     {"WIDGET_DEL", "End a widget with all that is in it (name)", widget_del},
 
     cmd_section("# Over a view"),
