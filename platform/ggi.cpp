@@ -87,20 +87,9 @@ void ggiSetGCForeground(ggi_visual* visual, ggi_pixel pixel) { visual->foregroun
 
 ggi_pixel ggiGetGCForeground(const ggi_visual* visual) { return visual->foreground; }
 
-void ggiSetGCBackground(ggi_visual* visual, ggi_pixel pixel) { visual->background = pixel; }
-
-ggi_pixel ggiGetGCBackground(const ggi_visual* visual) { return visual->background; }
-
 void ggiSetGCClipping(ggi_visual* visual, int left, int top, int right, int bottom) {
   visual->clip = {std::max(left, 0), std::max(top, 0), std::min(right, visual->width),
                   std::min(bottom, visual->height)};
-}
-
-void ggiGetGCClipping(const ggi_visual* visual, int* left, int* top, int* right, int* bottom) {
-  *left = visual->clip.left;
-  *top = visual->clip.top;
-  *right = visual->clip.right;
-  *bottom = visual->clip.bottom;
 }
 
 void ggiDrawPixel(ggi_visual* visual, int x, int y) { ggiPutPixel(visual, x, y, visual->foreground); }

@@ -47,11 +47,8 @@ ZT_API void ggiGetMode(const ggi_visual* visual, int* width, int* height);
 
 ZT_API void ggiSetGCForeground(ggi_visual* visual, ggi_pixel pixel);
 ZT_API ggi_pixel ggiGetGCForeground(const ggi_visual* visual);
-ZT_API void ggiSetGCBackground(ggi_visual* visual, ggi_pixel pixel);
-ZT_API ggi_pixel ggiGetGCBackground(const ggi_visual* visual);
 // Right and bottom lie outside. A new mode opens the clip to the whole picture.
 ZT_API void ggiSetGCClipping(ggi_visual* visual, int left, int top, int right, int bottom);
-ZT_API void ggiGetGCClipping(const ggi_visual* visual, int* left, int* top, int* right, int* bottom);
 
 ZT_API void ggiDrawPixel(ggi_visual* visual, int x, int y);
 ZT_API void ggiPutPixel(ggi_visual* visual, int x, int y, ggi_pixel pixel);

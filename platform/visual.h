@@ -20,7 +20,7 @@ struct ggi_visual {
   int width = 0, height = 0;
   std::vector<ggi_pixel> pixels;
   ggi_rectangle clip;
-  ggi_pixel foreground = 0xffffff, background = 0;
+  ggi_pixel foreground = 0xffffff;
   // What the window manager was told.
   std::string title;
   int x = 0, y = 0;

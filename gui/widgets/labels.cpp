@@ -19,12 +19,9 @@ class label : public ggi_widget {
       : ggi_widget("MRLabel"),
         font_(which ? which : widget_font()),
         color_(color ? *color : ggi_color{}),
-        bound_(text ? 1 : 1024, '\0') {
-    if (text)
-      own_ = text;
-    else
-      shows_value_ = true;
-  }
+        shows_value_(!text),
+        own_(text ? text : ""),
+        bound_(text ? 1 : 1024, '\0') {}
 
   widget_sizes measure() override {
     const widget_size cells = text_cells(text());
@@ -55,20 +52,14 @@ class label : public ggi_widget {
     if (shows_value_) publish_fields(scope, fields);
   }
 
-  void set(const char* text) {
-    own_ = text;
-    shows_value_ = false;
-    ask_layout();
-  }
-
  private:
   std::string_view text() const { return shows_value_ ? std::string_view(bound_.data()) : own_; }
 
   const font* font_;
   const ggi_color color_;
-  std::string own_;
+  const bool shows_value_;
+  const std::string own_;
   std::string bound_;  // the buffer that scripts write into
-  bool shows_value_ = false;
 };
 
 // ---- Message ----
@@ -332,10 +323,6 @@ ggi_widget* ggiWidgetCreateMRLabel(const char* text) { return new label(text, nu
 
 ggi_widget* ggiWidgetCreateMRLabelExt(const char* text, const font* which, const ggi_color* color) {
   return new label(text, which, color);
-}
-
-void ggiWidgetSetLabel(ggi_widget* widget, const char* text) {
-  if (auto* const shows = dynamic_cast<label*>(widget)) shows->set(text);
 }
 
 ggi_widget* ggiWidgetCreateMessage(const char* text, int columns) { return new message(text, columns); }

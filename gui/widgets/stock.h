@@ -35,7 +35,6 @@ ZT_API ggi_widget* ggiWidgetCreateWindow(const char* title, ggi_widget* child);
 // scripts assign. The color is used when its alpha is not 0.
 ZT_API ggi_widget* ggiWidgetCreateMRLabel(const char* text);
 ZT_API ggi_widget* ggiWidgetCreateMRLabelExt(const char* text, const font* which, const ggi_color* color);
-ZT_API void ggiWidgetSetLabel(ggi_widget* label, const char* text);
 // A text that wraps, and wants to be some `columns` wide.
 ZT_API ggi_widget* ggiWidgetCreateMessage(const char* text, int columns);
 // Activated by a release inside, the space bar, Enter and its hot key.
