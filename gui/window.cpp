@@ -155,6 +155,7 @@ int window_all_checkclose() {
 void window_rename(window* which, const char* name) {
   zt_strncpy(which->name, name, sizeof which->name);
   window_set_title(which);
+  window_list_changed();
 }
 
 void window_set_title(window* which) {

@@ -99,8 +99,8 @@ class viewer {
 
   void look_at(const struct window& seen) {
     const uint32_t from = window_get_origin(&seen);
-    if (picture && origin == from) return;
     window = seen.name;
+    if (picture && origin == from) return;
     origin = from;
     picture = ggi_shown_picture(seen.visual);
     forget_tiles(0, 0, 0);
@@ -456,6 +456,7 @@ void update_records(const std::vector<viewer_handle>& all) {
 const window* window_for(viewer* who) {
   if (const window* const modal = window_get_modal(); modal && modal->visual) return modal;
   const window* own = window_find_by_name(who->wanted.c_str());
+  if (!own) own = window_find_by_origin(who->origin);  // it has got another name
   if (!own) own = window_get_current();
   if (!own) own = windowroot;
   if (!own || !own->visual) return nullptr;

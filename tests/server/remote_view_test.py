@@ -36,6 +36,11 @@ def native_viewers(server, line, session):
                 viewer.wait_for(lambda: shows(viewer, 200, 100, color), "the picture arrives")
         clients = "$root.global.marigold.client"
         check(line.command(f"CECHO ${{{clients}[0].window}}") == ["303 O.K. main"], "scripts see who watches")
+        line.command("WINDOW_ADD other 100 100")
+        for name, other in (("main", "renamed"), ("renamed", "main")):
+            line.command(f"WINDOW_RENAME {name} {other}")
+            check(line.command(f"CECHO ${{{clients}[0].window}}") == [f"303 O.K. {other}"], "another name hides it")
+        line.command("WINDOW_DEL other")
 
         check(line.command('REMOTE_URL main report "http://a/b c"') == ["304 O.K. 4 elements affected"], "all four see it")
         for viewer in (quick, stream):

@@ -83,6 +83,18 @@ with Screen() as screen, Server(sys.argv[1], display=screen.name, sample=True) a
     screen.act("windowsize", main, 500, 400)
     wait_until(lambda: value("$root.view.Main.size.x") == "500", "the view does not follow its window")
 
+    line.command("WINDOW_STATE Main maximize")
+    wait_until(lambda: value("$root.view.Main.size.x") == "1280", "the window is not as wide as the screen")
+    line.command("WINDOW_STATE Main restore")
+    wait_until(lambda: value("$root.view.Main.size.x") == "500", "the window does not get its size back")
+    line.command("WINDOW_STATE Main iconify")
+    wait_until(lambda: not screen.window("Main"), "the window is no icon")
+    line.command("WINDOW_STATE Main restore")
+    wait_until(lambda: screen.window("Main"), "the window does not come back")
+    line.command("WINDOW_RENAME Main Other")
+    wait_until(lambda: screen.window("Other"), "the window has the old title")
+    line.command("WINDOW_RENAME Other Main")
+
     def offers_text():
         return screen.run("xclip", "-o", "-selection", "clipboard") == "zemtal \xe4"
 

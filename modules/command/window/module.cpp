@@ -14,6 +14,13 @@ namespace {
 
 constexpr size_t longest_name = 31;
 
+window* read_window(command_call& call) {
+  window* which = nullptr;
+  call.read("window", parse_getwindow, &which);
+  if (!call.answered() && !which) call.invalid("window");
+  return which;
+}
+
 int window_add(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name width height [x y])");
   const std::string wanted = call.word(longest_name, "name");
@@ -35,9 +42,7 @@ int window_add(cmdentry* row, cmd_context* context, char* args) {
 
 int window_size(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(window width height)");
-  window* which = nullptr;
-  call.read("window", parse_getwindow, &which);
-  if (!call.answered() && !which) call.invalid("window");
+  window* const which = read_window(call);
   const int width = call.int_in(1, ggi_largest_size, "width=1..16384");
   const int height = call.int_in(1, ggi_largest_size, "height=1..16384");
   if (call.answered()) return 0;
@@ -47,12 +52,40 @@ int window_size(cmdentry* row, cmd_context* context, char* args) {
 
 int window_del(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(window)");
-  window* which = nullptr;
-  call.read("window", parse_getwindow, &which);
+  window* const which = read_window(call);
   if (call.answered()) return 0;
-  if (!which) return call.invalid("window");
   window_destroy(which);
   return call.ok();
+}
+
+int rename_window(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(window name)");
+  window* const which = read_window(call);
+  const std::string wanted = call.word(longest_name, "name");
+  if (call.answered()) return 0;
+  const auto is_taken = [=](const char* name) {
+    const window* const other = window_find_by_name(name);
+    return other && other != which;
+  };
+  window_rename(which, free_name(wanted, longest_name, is_taken).c_str());
+  return added(call, which->name);
+}
+
+int window_state(cmdentry* row, cmd_context* context, char* args) {
+  command_call call(row, context, args, "(window iconify/maximize/restore)");
+  window* const which = read_window(call);
+  const std::string wanted = call.word(longest_name, "iconify/maximize/restore");
+  if (call.answered()) return 0;
+  constexpr struct {
+    const char* name;
+    void (*change)(window* which);
+  } states[] = {{"iconify", window_iconify}, {"maximize", window_maximize}, {"restore", window_deiconify}};
+  for (const auto& state : states) {
+    if (wanted != state.name) continue;
+    state.change(which);
+    return call.ok();
+  }
+  return call.invalid("iconify/maximize/restore");
 }
 
 int window_place(cmdentry* row, cmd_context* context, char* args) {
@@ -76,9 +109,7 @@ int window_place(cmdentry* row, cmd_context* context, char* args) {
 
 int window_record(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(window [plug-in])");
-  window* which = nullptr;
-  call.read("window", parse_getwindow, &which);
-  if (!call.answered() && !which) call.invalid("window");
+  window* const which = read_window(call);
   const std::string plugin = call.rest() ? call.word(255, "plug-in") : "";
   if (call.answered()) return 0;
   window_stop_recording(which);
@@ -90,6 +121,8 @@ int window_record(cmdentry* row, cmd_context* context, char* args) {
 cmdentry commands[] = {
     {"WINDOW_ADD", "Open a window (name width height [x y])", window_add},
     {"WINDOW_SIZE", "Give a window another size (window width height)", window_size},
+    {"WINDOW_RENAME", "Give a window another name and title (window name)", rename_window},
+    {"WINDOW_STATE", "Iconify, maximize or restore a window (window iconify/maximize/restore)", window_state},
     {"WINDOW_DEL", "Close a window (window)", window_del},
     {"WINDOW_RECORD", "Record a window, or end that (window [plug-in])", window_record},
     {"WINDOW_PLACE", "Keep a window beside another one (window reference side [edges])", window_place},
