@@ -15,8 +15,8 @@
 #include "language/vars.h"
 #include "view/view.h"
 
-// Values stand in names, such as a patient's in "$list[${$patient}]". So expressions there may read
-// variables, but call nothing and change none.
+// Values stand in names, such as a patient's in "$list[${$patient}]". So expressions there may read variables
+// and ask for things by number, as getrenderer(-1) does, but hand no text over and change nothing.
 static bool only_reads(std::string_view text) {
   bool quoted = false;
   for (size_t i = 0; i < text.size(); ++i) {
@@ -24,9 +24,12 @@ static bool only_reads(std::string_view text) {
       ++i;
     } else if (text[i] == '"') {
       quoted = !quoted;
+    } else if (!quoted && text[i] == '(') {
+      i = text.find_first_not_of("-0123456789", i + 1);
+      if (i == text.npos || text[i] != ')') return false;
     } else if (!quoted) {
       const std::string_view two = text.substr(i, 2);
-      if (text[i] == '(' || text[i] == '=' || two == "++" || two == "--") return false;
+      if (text[i] == '=' || two == "++" || two == "--") return false;
     }
   }
   return true;
