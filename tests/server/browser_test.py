@@ -78,6 +78,12 @@ def look(browser, server):
     answers = "document.querySelector('#answers').textContent"
     browser.wait_for(f"{answers}.includes('303 O.K. 42 <b>')")
 
+    # An example as the help has it: its commands share their variables, its answers are none.
+    browser.type("    > DECLARE int $edge\n    303 O.K. Variables created.\n    > CECHO ${$edge = 5, $edge * 9}")
+    browser.press("Enter", 13)
+    browser.wait_for(f"{answers}.endsWith('303 O.K. 45\\n')")
+    browser.press("Escape", 27)  # clears the answers away
+
     # What would run for ever ends with the Escape key, and others are answered again.
     browser.type("! for_ever")
     browser.press("Enter", 13)

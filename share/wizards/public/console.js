@@ -31,8 +31,12 @@ const replyLine = line => element("span", line + "\n", /^[45]\d\d[ -]/.test(line
 // Help pages come as web pages unless somebody asks for text, which is what can be read here.
 const asText = line => line.replace(/^\s*MAN\s+(?!-)/i, "MAN -t ");
 
+// What stands in front of the commands of the help's examples. These can be pasted with the answers between them.
+const example = /^\s*> /;
+
 async function answer(text) {
-  const lines = text.split("\n").filter(line => line.trim());
+  const all = text.split("\n").filter(line => line.trim()), examples = all.filter(line => example.test(line));
+  const lines = examples.length ? examples.map(line => line.replace(example, "")) : all;
   if (!lines.length) return;
   typed.push(text);
   recalled = typed.length;
