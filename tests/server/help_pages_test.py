@@ -30,10 +30,10 @@ def examples(page):
     return steps
 
 
-def script(page):
-    """The indented block that begins with a remark."""
+def script(page, start="# "):
+    """The first indented block that begins so, as a rule with a remark."""
     return next(textwrap.dedent(block) for block in page.read_text(encoding="ascii").split("\n\n")
-                if block.startswith("    # "))
+                if block.startswith("    " + start))
 
 
 with Server(program) as server:
@@ -69,10 +69,22 @@ with Server(program) as server:
     check(table[:2] == ["name,x,y,z,average", "2x2x2.3d32,2,2,2,1003.000000"] and len(table) == 6, table)
 
     # So does the program in Python with pictures; the page of what fails is none.
-    server.write("pictures.py", script(pages / "CLIENTS.txt"))
+    server.write("pictures.py", script(pages / "CLIENTS.txt") + "\n" + script(pages / "CLIENTS.txt", "program.run"))
     told = subprocess.run([sys.executable, server.share / "pictures.py", server.work / "data", str(server.port)],
                           cwd=server.work, env={**os.environ, "HOME": str(server.home)}, capture_output=True,
                           text=True, timeout=300, check=True)
-    pictures = sorted(server.work.glob("*.png"))
+    pictures = sorted(set(server.work.glob("*.png")) - set(server.work.glob("slice*")))
     check(len(pictures) == 5 and all(file.read_bytes().startswith(b"\x89PNG") for file in pictures), (told, pictures))
+    check((server.work / "slice000.png").exists(), "no slices")
     check("cut_short.3d32 504 Error: File not found or unreadable." in told.stdout, told)
+
+# The module of the guide can be built as it says, and brings its command.
+server = Server(program)
+(server.work / "stretch.cpp").write_text(script(pages / "MODULES.txt", "// "))
+build = script(pages / "MODULES.txt", "mkdir").replace("/path/to/sources", str(pathlib.Path(__file__).parents[2]))
+subprocess.run(["sh", "-ec", build], cwd=server.work, env={**os.environ, "HOME": str(server.home)}, check=True)
+with server:
+    line = server.line()
+    line.command("LOAD data/2x2x2.3d32")
+    check(line.command("STRETCH 1000 1005") == ["305 O.K. 8 voxels changed"], "STRETCH")
+    check(line.command("GETSTATS")[0].startswith("303 Stats: Count=8 Min=0 Max=65535 "), line.command("GETSTATS"))
