@@ -77,6 +77,12 @@ with Server(sys.argv[1]) as server:
     below = numbers(line, "$root.view.Main.cam.pos.z")
     check(shown("4", "VOL_ADD as_large 100 90 80")[2:] == below, "the next volume is seen elsewhere")
     shown("0", "! generic/view/present 3d", "VOL_ADD small 10 10 10")
+    # A volume that takes the place and the name of another is a new one, too.
+    for command in ("SAVE ./small.3d32", "LOAD ./small.3d32", "! generic/view/present axial"):
+        line.command(command)
+    line.send("VOL_DEL *\nLOAD ./small.3d32\n")
+    wait_until(lambda: vector("dir") == "0.000 0.000 1.000", "no axial slice of the new volume")
+    line.command("! generic/view/present 3d")
     line.send("VOL_ADD aimed 20 20 20\nCECHO ${$root.view.Main.cam.pos.x = 7.0}\n")
     wait_until(lambda: value("$root.shown.volume") == "aimed", "not followed")
     check(value("$root.view.Main.cam.pos.x") == "7.000000", "the view does not stay where it was aimed")
