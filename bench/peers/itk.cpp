@@ -4,6 +4,7 @@
 #include <itkImportImageFilter.h>
 #include <itkMetaImageIO.h>
 #include <itkMultiThreaderBase.h>
+#include <itkNiftiImageIO.h>
 #include <itkSignedMaurerDistanceMapImageFilter.h>
 #include <itkStatisticsImageFilter.h>
 
@@ -62,7 +63,10 @@ work itk_statistics(const uint16_t* grey) {
 work itk_load(const std::string& file) {
   return [file] {
     const auto reader = itk::ImageFileReader<image<uint16_t>>::New();
-    reader->SetImageIO(itk::MetaImageIO::New());
+    if (file.ends_with(".nii"))
+      reader->SetImageIO(itk::NiftiImageIO::New());
+    else
+      reader->SetImageIO(itk::MetaImageIO::New());
     reader->SetFileName(file);
     reader->Update();
   };

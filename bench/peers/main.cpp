@@ -17,6 +17,7 @@
 #include "bench/peers/peers.h"
 #include "core/global_state.h"
 #include "core/identifiers.h"
+#include "core/paths.h"
 #include "files/volume_files.h"
 #include "language/command.h"
 #include "processing/collapse.h"
@@ -133,6 +134,8 @@ void compare_on_volume(const std::string& folder) {
   const std::string file = folder + "/volume.3d32", peer_file = folder + "/volume.mha";
   const work save = itk_save(grey.data, peer_file);
   if (save) save();
+  const std::string nifti = folder + "/volume.nii";  // half as large
+  if (voxel_save_grey(volume, nifti.c_str(), 1) != 0) std::abort();
   const auto nothing = [] {};
   compare(
       "save 256 MiB", 1 / 1.3, nothing,
@@ -148,6 +151,14 @@ void compare_on_volume(const std::string& folder) {
           std::abort();
       },
       save ? itk_load(peer_file) : work{});
+  snprintf(prog_path, sizeof prog_path, STAGE_FOLDER);  // where the converters are
+  compare(
+      "load NIfTI", 1 / 1.5, nothing,
+      [&] {
+        if (voxel_load_autodetect(nullptr, nullptr, nifti.c_str(), 0, LOAD_INSTEAD) != LOADED_VOLUME)
+          std::abort();
+      },
+      itk_load(nifti));
   while (voxelfieldroot) voxelfield_destroy(voxelfieldroot);
 }
 
