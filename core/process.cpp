@@ -144,7 +144,7 @@ void log_messages(const child_process& child) {
   if (size <= 0) return;
   std::istringstream lines(std::string(text, static_cast<size_t>(size)));
   for (std::string line; std::getline(lines, line);)
-    debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "%s\n", line.c_str());
+    if (!line.empty()) debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "%s\n", line.c_str());
   // The child writes where we are, too.
   if (ftruncate(child.messages, 0) == 0) lseek(child.messages, 0, SEEK_SET);
 }
