@@ -136,10 +136,9 @@ void parallel_bands(int64_t count, int64_t band, const slab_body& body) {
 }
 
 void parallel_aside(int64_t count, const std::function<void(int64_t)>& step) {
-  constexpr int64_t most_threads = 4, worth_a_thread = 8;
+  constexpr int64_t most_threads = 8;
   std::atomic<int64_t> next{0};
-  const int64_t parts = std::clamp<int64_t>(count / worth_a_thread, 1, most_threads);
-  pool_aside().run(static_cast<int>(parts), [&](int) {
+  pool_aside().run(static_cast<int>(std::min(count, most_threads)), [&](int) {
     for (int64_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) step(i);
   });
 }

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <exception>
 #include <memory>
+#include <span>
 
 namespace {
 
@@ -55,13 +56,17 @@ bool write_png(png_structp png, png_infop info, const rgb_picture& picture, int 
   return true;
 }
 
-// Rows of samples in one of the library's layouts.
+constexpr int rows_of_blocks = 16;  // that the library encodes at once
+
+// Pictures of one size, one below the other. Rows of samples in one of the library's layouts.
 struct jpeg_source {
-  const uint8_t* first;
+  std::span<const uint8_t* const> first_rows;
   size_t row_bytes;
-  int width, height;
+  int width, height;  // of each
   int channels;
   J_COLOR_SPACE layout;
+
+  const uint8_t* row(int y) const { return first_rows[y / height] + y % height * row_bytes; }
 };
 
 struct jpeg_encoder {
@@ -82,16 +87,17 @@ bool write_jpeg(jpeg_encoder* encoder, const jpeg_source& picture, int quality, 
   jpeg_create_compress(jpeg);
   jpeg_mem_dest(jpeg, &encoder->data, &encoder->length);
   jpeg->image_width = picture.width;
-  jpeg->image_height = picture.height;
+  jpeg->image_height = picture.height * picture.first_rows.size();
   jpeg->input_components = picture.channels;
   jpeg->in_color_space = picture.layout;
   jpeg_set_defaults(jpeg);
   jpeg_set_quality(jpeg, quality, TRUE);
   jpeg->smoothing_factor = smoothing;
   jpeg->optimize_coding = smallest;
+  if (picture.first_rows.size() > 1) jpeg->restart_in_rows = picture.height / rows_of_blocks;
   jpeg_start_compress(jpeg, TRUE);
   while (jpeg->next_scanline < jpeg->image_height) {
-    auto* row = const_cast<JSAMPROW>(picture.first + jpeg->next_scanline * picture.row_bytes);
+    auto* row = const_cast<JSAMPROW>(picture.row(static_cast<int>(jpeg->next_scanline)));
     jpeg_write_scanlines(jpeg, &row, 1);
   }
   jpeg_finish_compress(jpeg);
@@ -123,13 +129,55 @@ static bool encode(const jpeg_source& picture, int quality, int smoothing, bool 
 
 bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out) {
   const size_t row_bytes = size_t{3} * picture.width;
-  return encode({picture.row(0), row_bytes, picture.width, picture.height, 3, JCS_RGB}, quality, smoothing,
+  const uint8_t* const first = picture.row(0);
+  return encode({{&first, 1}, row_bytes, picture.width, picture.height, 3, JCS_RGB}, quality, smoothing,
                 false, out);
 }
 
-bool encode_jpeg(const pixel_block& pixels, int quality, int smoothing, bool smallest, std::string* out) {
-  const auto* const first = reinterpret_cast<const uint8_t*>(pixels.first);
+// The library begins anew behind each picture, and marks the place: what lies between two marks makes a file
+// with the header of all, once that tells the height of one.
+static std::vector<std::string> cut(std::string_view file, int height) {
+  const auto byte = [&](size_t at) { return static_cast<uint8_t>(file[at]); };
+  constexpr uint8_t frame = 0xc0, scan = 0xda, first_restart = 0xd0, end = 0xd9;
+  size_t height_at = 0, at = 2;
+  const auto skip = [&] { at += 2 + (byte(at + 2) << 8 | byte(at + 3)); };
+  for (; byte(at + 1) != scan; skip()) {
+    if (byte(at + 1) == frame) height_at = at + 5;
+  }
+  skip();
+  std::string header(file.substr(0, at));
+  header[height_at] = static_cast<char>(height >> 8);
+  header[height_at + 1] = static_cast<char>(height);
+  std::vector<std::string> files;
+  for (size_t mark = at; (mark = file.find('\xff', mark)) != std::string_view::npos; mark += 2) {
+    if (byte(mark + 1) < first_restart || byte(mark + 1) > end) continue;
+    files.push_back(header);
+    files.back().append(file.substr(at, mark - at)).append({'\xff', static_cast<char>(end)});
+    at = mark + 2;
+  }
+  return files;
+}
+
+std::vector<std::string> encode_jpegs(const pixel_blocks& pixels, int quality, int smoothing, bool smallest) {
   const size_t row_bytes = sizeof(uint32_t) * pixels.stride;
-  return encode({first, row_bytes, pixels.width, pixels.height, 4, JCS_EXT_BGRX}, quality, smoothing,
-                smallest, out);
+  std::vector<const uint8_t*> first_rows;
+  for (const uint32_t* const first : pixels.first)
+    first_rows.push_back(reinterpret_cast<const uint8_t*>(first));
+  // Smoothing would mix neighbours, and the smallest files have tables of their own.
+  const bool alone = smoothing > 0 || smallest || pixels.height % rows_of_blocks != 0;
+  const size_t together = alone ? 1 : first_rows.size();
+  std::vector<std::string> files;
+  for (size_t i = 0; i < first_rows.size(); i += together) {
+    std::string text;
+    const bool good =
+        encode({{&first_rows[i], together}, row_bytes, pixels.width, pixels.height, 4, JCS_EXT_BGRX}, quality,
+               smoothing, smallest, &text);
+    if (good && together > 1) {
+      files = cut(text, pixels.height);
+    } else {
+      files.resize(files.size() + together);
+      if (good) files.back() = std::move(text);
+    }
+  }
+  return files;
 }

@@ -24,11 +24,13 @@ bool encode_png(const rgb_picture& picture, int compression, std::string* out);
 // Quality from 1 to 100; smoothing from 0 to 100 keeps noise from costing bytes.
 bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out);
 
-// A part of a picture of 32 bits a pixel: blue, green, red, unused.
-struct pixel_block {
-  const uint32_t* first;
-  int stride;  // pixels from one row to the next
-  int width, height;
+// Parts of a picture of 32 bits a pixel: blue, green, red, unused.
+struct pixel_blocks {
+  std::vector<const uint32_t*> first;
+  int stride;         // pixels from one row to the next
+  int width, height;  // of each
 };
-// `smallest` makes tables for this picture alone: slower, and half the size for a small one.
-bool encode_jpeg(const pixel_block& pixels, int quality, int smoothing, bool smallest, std::string* out);
+// A file for each, empty when the library gives up. Those of a height that 16 divides take less time
+// together, without smoothing. `smallest` makes tables for each alone: slower, and half the size for small
+// ones.
+std::vector<std::string> encode_jpegs(const pixel_blocks& pixels, int quality, int smoothing, bool smallest);

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <numeric>
+#include <utility>
 
 #include "core/parallel.h"
 #include "net/encode_picture.h"
@@ -83,35 +85,67 @@ void put_digits(std::string* to, const palette& tile) {
 
 }  // namespace
 
-std::string encode_tile(const ggi_pixel* pixels, int stride, int left, int top, int right, int bottom,
-                        const tile_quality& how) {
+namespace {
+
+std::string header_of(const tile_place& place) {
   std::string content;
-  for (const int edge : {top, left, bottom, right}) remote::put16(&content, edge);
-  const int width = right - left;
-  const auto row = [&](int y) { return pixels + size_t(y) * stride + left; };
+  for (const int edge : {place.top, place.left, place.bottom, place.right}) remote::put16(&content, edge);
+  return content;
+}
 
+// Empty for a tile of many colours.
+std::string encode_few_colors(const ggi_pixel* first, int stride, const tile_place& place) {
   palette few;
-  int y = top;
-  while (y < bottom && few.add_row(row(y), width)) ++y;
-  if (y == bottom) {
-    const size_t count = few.colors.size();
-    if (count > 1) content += static_cast<char>(count);
-    for (const ggi_pixel color : few.colors) put_color(&content, color);
-    if (count > 1) put_digits(&content, few);
-    return remote::subpacket(count > 1 ? remote::tile_palette : remote::tile_fill, content);
+  for (int y = place.top; y < place.bottom; ++y, first += stride) {
+    if (!few.add_row(first, place.right - place.left)) return {};
   }
+  std::string content = header_of(place);
+  const size_t count = few.colors.size();
+  if (count > 1) content += static_cast<char>(count);
+  for (const ggi_pixel color : few.colors) put_color(&content, color);
+  if (count > 1) put_digits(&content, few);
+  return remote::subpacket(count > 1 ? remote::tile_palette : remote::tile_fill, content);
+}
 
-  const size_t count = size_t(width) * (bottom - top);
-  std::string jpeg;
-  if (count >= fewest_for_jpeg && how.quality < 100 &&
-      encode_jpeg({row(top), stride, width, bottom - top}, how.quality, how.smoothing, how.smallest, &jpeg) &&
-      jpeg.size() < 3 * count) {
-    remote::put16(&content, jpeg.size());
-    return remote::subpacket(remote::tile_jpeg, content + jpeg);
+std::string encode_plain(const ggi_pixel* first, int stride, const tile_place& place) {
+  std::string content = header_of(place);
+  for (int y = place.top; y < place.bottom; ++y, first += stride) {
+    std::for_each_n(first, place.right - place.left, [&](ggi_pixel pixel) { put_color(&content, pixel); });
   }
-  for (y = top; y < bottom; ++y)
-    std::for_each_n(row(y), width, [&](ggi_pixel pixel) { put_color(&content, pixel); });
   return remote::subpacket(remote::tile_rgb, content);
+}
+
+}  // namespace
+
+std::vector<std::string> encode_tiles(const ggi_pixel* pixels, int stride, std::span<const tile_place> places,
+                                      const tile_quality& how) {
+  const auto first = [&](const tile_place& place) {
+    return pixels + size_t(place.top) * stride + place.left;
+  };
+  std::vector<std::string> tiles;
+  std::map<std::pair<int, int>, std::vector<size_t>> for_jpeg;  // by width and height
+  for (const tile_place& place : places) {
+    tiles.push_back(encode_few_colors(first(place), stride, place));
+    const int width = place.right - place.left, height = place.bottom - place.top;
+    const bool small = size_t(width) * height < fewest_for_jpeg;
+    if (tiles.back().empty() && !small && how.quality < 100)
+      for_jpeg[{width, height}].push_back(tiles.size() - 1);
+  }
+  for (const auto& [size, numbers] : for_jpeg) {
+    pixel_blocks blocks = {{}, stride, size.first, size.second};
+    for (const size_t i : numbers) blocks.first.push_back(first(places[i]));
+    const std::vector<std::string> files = encode_jpegs(blocks, how.quality, how.smoothing, how.smallest);
+    for (size_t i = 0; i < files.size(); ++i) {
+      if (files[i].empty() || files[i].size() >= size_t{3} * size.first * size.second) continue;
+      std::string content = header_of(places[numbers[i]]);
+      remote::put16(&content, files[i].size());
+      tiles[numbers[i]] = remote::subpacket(remote::tile_jpeg, content + files[i]);
+    }
+  }
+  for (size_t i = 0; i < tiles.size(); ++i) {
+    if (tiles[i].empty()) tiles[i] = encode_plain(first(places[i]), stride, places[i]);
+  }
+  return tiles;
 }
 
 int tiled_picture::columns() const { return (width_ + remote::tile_side - 1) / remote::tile_side; }
@@ -174,20 +208,26 @@ std::vector<int> tiled_picture::nearest_first(int x, int y) const {
   return order;
 }
 
-std::string tiled_picture::encode(int tile, const tile_quality& how) const {
+tile_place tiled_picture::place_of(int tile) const {
   const int left = tile % columns() * remote::tile_side, top = tile / columns() * remote::tile_side;
-  return encode_tile(pixels_.data(), width_, left, top, std::min(left + remote::tile_side, width_),
-                     std::min(top + remote::tile_side, height_), how);
+  return {top, left, std::min(top + remote::tile_side, height_), std::min(left + remote::tile_side, width_)};
 }
 
 const std::string& tiled_picture::encoded(std::span<const int> ahead, const tile_quality& how) {
+  constexpr size_t together = 8;  // by one thread
   std::vector<std::string>& tiles = encoded_[how];
   tiles.resize(sums_.size());
-  if (tiles[ahead[0]].empty()) {
-    parallel_aside(static_cast<int64_t>(ahead.size()), [&](int64_t i) {
-      std::string& text = tiles[ahead[i]];
-      if (text.empty()) text = encode(ahead[i], how);
-    });
-  }
+  if (!tiles[ahead[0]].empty()) return tiles[ahead[0]];
+  std::vector<int> missing;
+  std::ranges::copy_if(ahead, std::back_inserter(missing), [&](int tile) { return tiles[tile].empty(); });
+  parallel_aside(static_cast<int64_t>((missing.size() + together - 1) / together), [&](int64_t part) {
+    const size_t first = part * together;
+    const std::span<const int> some =
+        std::span<const int>(missing).subspan(first, std::min(together, missing.size() - first));
+    std::vector<tile_place> places;
+    for (const int tile : some) places.push_back(place_of(tile));
+    std::vector<std::string> texts = encode_tiles(pixels_.data(), width_, places, how);
+    for (size_t i = 0; i < some.size(); ++i) tiles[some[i]] = std::move(texts[i]);
+  });
   return tiles[ahead[0]];
 }

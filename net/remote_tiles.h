@@ -17,10 +17,14 @@ struct tile_quality {
   auto operator<=>(const tile_quality&) const = default;
 };
 
-// A tile as a subpacket, in whichever form suits it: one colour, few colours, JPEG, or plain. A quality of
-// 100 keeps it plain.
-std::string encode_tile(const ggi_pixel* pixels, int stride, int left, int top, int right, int bottom,
-                        const tile_quality& how);
+struct tile_place {
+  int top, left, bottom, right;  // the last two lie outside
+};
+
+// Tiles as subpackets, each in whichever form suits it: one colour, few colours, JPEG, or plain. A quality of
+// 100 keeps them plain.
+std::vector<std::string> encode_tiles(const ggi_pixel* pixels, int stride, std::span<const tile_place> places,
+                                      const tile_quality& how);
 
 // Used by one thread.
 class tiled_picture {
@@ -41,7 +45,7 @@ class tiled_picture {
  private:
   int columns() const;
   void sum_row(int row);
-  std::string encode(int tile, const tile_quality& how) const;
+  tile_place place_of(int tile) const;
 
   std::shared_ptr<shown_picture> source_;
   uint32_t seen_ = 0;  // flushes

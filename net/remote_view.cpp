@@ -182,7 +182,7 @@ struct batch {
 };
 
 std::optional<batch> choose_tiles(viewer& who, const tiled_picture& picture, const std::vector<int>& order) {
-  constexpr size_t most_tiles = 128;
+  constexpr size_t most_tiles = 512;
   const std::lock_guard guard(mutex);
   if (!who.line || !who.has_room()) return std::nullopt;
   const std::vector<uint64_t>& sums = picture.sums();

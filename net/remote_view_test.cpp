@@ -316,7 +316,8 @@ TEST_CASE("tiles take the form that suits them") {
     CAPTURE(c.colors);
     std::vector<ggi_pixel> pixels(size_t(c.size) * c.size);
     for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = ggi_pixel(i * c.colors / pixels.size()) * 0x010101;
-    const std::string tile = encode_tile(pixels.data(), c.size, 0, 0, c.size, c.size, {c.quality, 0, false});
+    const tile_place place = {0, 0, c.size, c.size};
+    const std::string tile = encode_tiles(pixels.data(), c.size, {&place, 1}, {c.quality, 0, false})[0];
     CHECK(remote::get16(tile, 0) == tile.size());
     CHECK(remote::get16(tile, 2) == c.type);
     if (c.bytes) CHECK(tile.size() == c.bytes);
