@@ -7,10 +7,13 @@
 #include <png.h>
 #include <zlib.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <exception>
 #include <memory>
 #include <span>
+
+#include "core/parallel.h"
 
 namespace {
 
@@ -65,6 +68,7 @@ struct jpeg_source {
   int width, height;  // of each
   int channels;
   J_COLOR_SPACE layout;
+  int fresh_start = 0;  // after so many rows of blocks the data do not depend on those before
 
   const uint8_t* row(int y) const { return first_rows[y / height] + y % height * row_bytes; }
 };
@@ -94,7 +98,7 @@ bool write_jpeg(jpeg_encoder* encoder, const jpeg_source& picture, int quality, 
   jpeg_set_quality(jpeg, quality, TRUE);
   jpeg->smoothing_factor = smoothing;
   jpeg->optimize_coding = smallest;
-  if (picture.first_rows.size() > 1) jpeg->restart_in_rows = picture.height / rows_of_blocks;
+  jpeg->restart_in_rows = picture.fresh_start;
   jpeg_start_compress(jpeg, TRUE);
   while (jpeg->next_scanline < jpeg->image_height) {
     auto* row = const_cast<JSAMPROW>(picture.row(static_cast<int>(jpeg->next_scanline)));
@@ -127,35 +131,76 @@ static bool encode(const jpeg_source& picture, int quality, int smoothing, bool 
   return good;
 }
 
-bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out) {
-  const size_t row_bytes = size_t{3} * picture.width;
-  const uint8_t* const first = picture.row(0);
-  return encode({{&first, 1}, row_bytes, picture.width, picture.height, 3, JCS_RGB}, quality, smoothing,
-                false, out);
-}
+// At fresh starts files can be joined and cut apart: there their data follow each other with marks between.
+enum jpeg_marker : uint8_t {
+  frame_header = 0xc0,
+  first_restart = 0xd0,
+  end_of_file = 0xd9,
+  scan_header = 0xda
+};
 
-// The library begins anew behind each picture, and marks the place: what lies between two marks makes a file
-// with the header of all, once that tells the height of one.
-static std::vector<std::string> cut(std::string_view file, int height) {
+static std::string mark(int marker) { return {'\xff', static_cast<char>(marker)}; }
+
+// All before the data, for a picture of that height.
+static std::string header_of(std::string_view file, int height) {
   const auto byte = [&](size_t at) { return static_cast<uint8_t>(file[at]); };
-  constexpr uint8_t frame = 0xc0, scan = 0xda, first_restart = 0xd0, end = 0xd9;
   size_t height_at = 0, at = 2;
   const auto skip = [&] { at += 2 + (byte(at + 2) << 8 | byte(at + 3)); };
-  for (; byte(at + 1) != scan; skip()) {
-    if (byte(at + 1) == frame) height_at = at + 5;
+  for (; byte(at + 1) != scan_header; skip()) {
+    if (byte(at + 1) == frame_header) height_at = at + 5;
   }
   skip();
   std::string header(file.substr(0, at));
   header[height_at] = static_cast<char>(height >> 8);
   header[height_at + 1] = static_cast<char>(height);
+  return header;
+}
+
+static std::vector<std::string> cut(std::string_view file, int height) {
+  const std::string header = header_of(file, height);
   std::vector<std::string> files;
-  for (size_t mark = at; (mark = file.find('\xff', mark)) != std::string_view::npos; mark += 2) {
-    if (byte(mark + 1) < first_restart || byte(mark + 1) > end) continue;
+  size_t first = header.size();
+  for (size_t at = first; (at = file.find('\xff', at)) != std::string_view::npos; at += 2) {
+    const auto marker = static_cast<uint8_t>(file[at + 1]);
+    if (marker < first_restart || marker > end_of_file) continue;
     files.push_back(header);
-    files.back().append(file.substr(at, mark - at)).append({'\xff', static_cast<char>(end)});
-    at = mark + 2;
+    files.back().append(file.substr(first, at - first)).append(mark(end_of_file));
+    first = at + 2;
   }
   return files;
+}
+
+// Large pictures in bands side by side. Smoothing would show where these meet.
+bool encode_jpeg(const rgb_picture& picture, int quality, int smoothing, std::string* out) {
+  constexpr int worth_a_thread = 1 << 18;  // pixels
+  const int rows = (worth_a_thread / picture.width / rows_of_blocks + 1) * rows_of_blocks;
+  const int band = smoothing > 0 || picture.height <= rows ? picture.height : rows;
+  std::vector<std::string> files((picture.height + band - 1) / band);
+  parallel_aside(static_cast<int64_t>(files.size()), [&](int64_t i) {
+    const int top = static_cast<int>(i) * band;
+    const uint8_t* const first = picture.row(top);
+    encode({{&first, 1},
+            size_t{3} * picture.width,
+            picture.width,
+            std::min(band, picture.height - top),
+            3,
+            JCS_RGB,
+            files.size() > 1 ? band / rows_of_blocks : 0},
+           quality, smoothing, false, &files[i]);
+  });
+  if (std::ranges::any_of(files, &std::string::empty)) return false;
+  if (files.size() == 1) {
+    out->append(files[0]);
+    return true;
+  }
+  const size_t header = header_of(files[0], picture.height).size();
+  out->append(header_of(files[0], picture.height));
+  for (size_t i = 0; i < files.size(); ++i) {
+    const bool last = i + 1 == files.size();
+    out->append(files[i], header, files[i].size() - header - 2);
+    out->append(mark(last ? end_of_file : first_restart + static_cast<int>(i % 8)));
+  }
+  return true;
 }
 
 std::vector<std::string> encode_jpegs(const pixel_blocks& pixels, int quality, int smoothing, bool smallest) {
@@ -164,15 +209,20 @@ std::vector<std::string> encode_jpegs(const pixel_blocks& pixels, int quality, i
   for (const uint32_t* const first : pixels.first)
     first_rows.push_back(reinterpret_cast<const uint8_t*>(first));
   // Smoothing would mix neighbours, and the smallest files have tables of their own.
-  const bool alone = smoothing > 0 || smallest || pixels.height % rows_of_blocks != 0;
-  const size_t together = alone ? 1 : first_rows.size();
+  const bool joined = smoothing == 0 && !smallest && pixels.height % rows_of_blocks == 0;
+  const size_t together = joined ? first_rows.size() : 1;
   std::vector<std::string> files;
   for (size_t i = 0; i < first_rows.size(); i += together) {
     std::string text;
-    const bool good =
-        encode({{&first_rows[i], together}, row_bytes, pixels.width, pixels.height, 4, JCS_EXT_BGRX}, quality,
-               smoothing, smallest, &text);
-    if (good && together > 1) {
+    const bool good = encode({{&first_rows[i], together},
+                              row_bytes,
+                              pixels.width,
+                              pixels.height,
+                              4,
+                              JCS_EXT_BGRX,
+                              joined ? pixels.height / rows_of_blocks : 0},
+                             quality, smoothing, smallest, &text);
+    if (good && joined) {
       files = cut(text, pixels.height);
     } else {
       files.resize(files.size() + together);

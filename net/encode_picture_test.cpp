@@ -27,6 +27,20 @@ static std::vector<uint8_t> decode_jpeg(const std::string& file, int width, int 
   return samples;
 }
 
+TEST_CASE("large pictures look as if they were encoded in one piece") {
+  rgb_picture large;
+  large.resize(1000, 2503);  // in more bands than there are different marks
+  for (size_t i = 0; i < large.samples.size(); ++i) large.samples[i] = static_cast<uint8_t>(i * i >> 12);
+  std::vector<uint32_t> pixels;
+  for (size_t i = 0; i < large.samples.size(); i += 3) {
+    pixels.push_back(large.samples[i] << 16 | large.samples[i + 1] << 8 | large.samples[i + 2]);
+  }
+  std::string file = "before";
+  REQUIRE(encode_jpeg(large, 90, 0, &file));
+  const std::string whole = encode_jpegs({{pixels.data()}, 1000, 1000, 2503}, 90, 0, false)[0];
+  CHECK(decode_jpeg(file.substr(6), 1000, 2503) == decode_jpeg(whole, 1000, 2503));
+}
+
 TEST_CASE("pictures that are encoded together look as if each was alone") {
   constexpr int stride = 300, rows = 70;
   std::vector<uint32_t> pixels(stride * rows);
