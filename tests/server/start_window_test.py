@@ -49,12 +49,31 @@ with Server(sys.argv[1]) as server:
     greys = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow.min"
     for events, changed in ((["MRELATIVE 0 0 0 -1"], "$root.view.Main.cam.pos.z"),
                             (["KCLICK 57394"], "$root.view.Main.cam.pos.z"),
+                            (["KCLICK 57399"], "$root.view.Main.cam.pos.z"),
                             (["MPRESS left", "MMOVE 120 140", "MRELEASE left"], "$root.view.Main.cam.pos.x"),
                             (["MPRESS right", "MMOVE 150 170", "MRELEASE right"], greys)):
         before, zoom, direction = value(changed), value("$root.view.Main.zoom"), vector("dir")
         act(*events)
         wait_until(lambda: value(changed) != before, f"{events} leave {changed}")
         check((value("$root.view.Main.zoom"), vector("dir")) == (zoom, direction), f"{events} change more")
+
+    # A double click and Home show all of the slice again, and all of a body from where it was seen at first.
+    line.command("CECHO ${$root.config.input.mouse.doubleclick.time = 100000}")  # on a busy machine, too
+
+    def seen():
+        return [vector("pos"), vector("dir"), value("$root.view.Main.zoom"), value(greys)]
+
+    double_click = ["MMOVE 100 100", "MPRESS middle", "MRELEASE middle", *["MPRESS left", "MRELEASE left"] * 2]
+    for kind in "axial", "body":
+        line.command(f"! generic/view/present {kind}")
+        line.command("! generic/view/scroll 2")
+        line.command("! generic/view/reset")
+        before = seen()
+        for back in double_click, ["KCLICK 57400"]:
+            act("KCLICK 43", "MMOVE 100 100", "MPRESS left", "MMOVE 150 140", "MRELEASE left")
+            wait_until(lambda: seen()[0] != before[0] and seen()[2] != before[2], f"{kind}: nothing moves")
+            act(*back)
+            wait_until(lambda: seen() == before, f"{kind}, {back}: {before} is not seen again")
 
     # A browser gives the view a size of its own and hides its texts; the window takes both back when the pointer comes.
     line.command("CECHO ${$root.view.Main.size.x = 500, $root.view.Main.viewflags |= 1}")
@@ -64,14 +83,21 @@ with Server(sys.argv[1]) as server:
 
     # Whoever watches sees new volumes in the middle of the picture, those in the same place from where they look.
     # Views that were aimed at them stay.
+    # Until a frame has shown where the view looks, it counts as aimed.
+    def is_drawn():
+        view = "$root.view.Main"
+        return value(f"$root.func.vector.equal({view}.cam.pos, {view}.vpos) && "
+                     f"$root.func.vector.equal({view}.cam.dir, {view}.vdir)") == "1"
+
     def shown(kind, *commands):
         for command in commands:
+            wait_until(is_drawn, "no frame")
             line.command(command)
         wait_until(lambda: value("$root.shown.volume") == value("$root.vol.current.name"), f"{commands}: not followed")
         check(value("$root.view.Main.camgeometry") == kind, f"{commands}: another kind of picture")
         return numbers(line, *(f"$root.view.Main.cam.pos.{axis}" for axis in "xyz"))
 
-    shown("0", "CECHO ${$root.shown.watched = 1}", "VOL_ADD large 100 90 80")
+    shown("0", "CECHO ${$root.shown.watched = 1}", "! generic/view/present body", "VOL_ADD large 100 90 80")
     line.command("! generic/view/present axial")
     line.command("! generic/view/scroll 7")
     below = numbers(line, "$root.view.Main.cam.pos.z")

@@ -79,12 +79,6 @@ export class Camera {
     this.zoom = Math.min(Math.atan(half) * 360 / Math.PI, 150);
   }
 
-  // Shows all of the box with these edges around the centre in a picture of that width and height.
-  fit(edges, width, height) {
-    if (this.flat) this.#fitSlice(edges, width, height);
-    else this.#stepBack(edges, width / height);
-  }
-
   // Shows a slice with these edges from border to border.
   #fittingZoom(edges, width, height) {
     const extent = direction => edges.reduce((sum, edge) => sum + Math.abs(dot(edge, direction)), 0);
@@ -97,23 +91,5 @@ export class Camera {
     const before = this.#fittingZoom(edges, ...size);
     this.tiles = tiles;
     this.zoom *= this.#fittingZoom(edges, ...size) / before;
-  }
-
-  #fitSlice(edges, width, height) {
-    this.zoom = 0.96 * this.dots * this.#fittingZoom(edges, width, height);
-    this.position = add(this.centre, this.forward, -this.distance);
-  }
-
-  // Corners may stick out a little: bodies are round.
-  #stepBack(edges, aspect) {
-    this.zoom = 30;
-    const half = 1.1 * Math.tan(radians(this.zoom / 2));
-    let distance = 0;
-    for (let i = 0; i < 8; ++i) {
-      const corner = edges.reduce((sum, edge, axis) => add(sum, edge, i >> axis & 1 ? 0.5 : -0.5), [0, 0, 0]);
-      const off = Math.max(Math.abs(dot(corner, this.right)) / aspect, Math.abs(dot(corner, this.down)));
-      distance = Math.max(distance, off / half - dot(corner, this.forward));
-    }
-    this.position = add(this.centre, this.forward, -distance);
   }
 }

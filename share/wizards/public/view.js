@@ -41,7 +41,6 @@ export class View {
   async state() {
     const vector = (expression, digits = 6) => `$root.func.vector.tostring(${expression}, ${digits})`;
     const volume = "$root.vol.current";
-    const stored = name => `$root.func.mirel.meta.get(, "View/${name}")`;  // of the camera that came with the file
     const side = (...axis) => vector(`$root.func.mirel.patienttoglobal(${axis})`);
     const expressions = {
       left: side(1, 0, 0), back: side(0, 1, 0), head: side(0, 0, 1),
@@ -54,7 +53,6 @@ export class View {
       times: `${volume}.size[3]`, time: `${this.renderer}.selectedpoint[3]`,
       black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`,
       mode: `${this.renderer}.rendermodenum`, cut: `${this.renderer}.frontcut`, slab: `${this.renderer}.maxdepth`,
-      homePosition: stored("Position"), homeForward: stored("Direction"), homeRight: stored("Rightvector"),
       lowest: "$root.func.mirel.toHU(0)",
     };
     const values = await evaluate(`${volume}.name`, `${volume}.meta.physicalsize.unit`, "$root.func.mirel.HUunit()",

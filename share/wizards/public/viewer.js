@@ -7,7 +7,7 @@ import {adviceFor, fillMenus} from "/wizards/public/menus.js";
 import {Readout} from "/wizards/public/readout.js";
 import {run} from "/wizards/public/server.js";
 import {watch} from "/wizards/public/stream.js";
-import {add, scaled} from "/wizards/public/vectors.js";
+import {scaled} from "/wizards/public/vectors.js";
 import {evaluate, View} from "/wizards/public/view.js";
 import {sideTowards, sliceAcross, Volume} from "/wizards/public/volume.js";
 
@@ -21,8 +21,6 @@ const camera = new Camera();
 let view;
 let volume = null;
 let shownVolume = "";  // its name
-let home = null;       // how the camera that came with the file looks: forward, right
-const front = [[-0.416, 0.893, -0.174], [0.906, 0.423, 0]];  // of others, in the patient: a little from the left and above
 let size = [0, 0];     // of the picture, as the page wants it
 let greyWindow = [0, 1];
 let lowest = 0;        // grey value
@@ -121,21 +119,14 @@ function look() {
   if (!asked) aim();
 }
 
-function fit() {
-  camera.fit(volume.edges, canvas.clientWidth, canvas.clientHeight);
-  if (!camera.flat) view.setRenderer({light: Math.round(8 * camera.distance)});  // a little darker at the back
-  aim();
-}
-
-function reset() {
+// As the program's own window does it.
+const reset = () => inTurn(async () => {
   if (!volume) return;
-  if (!camera.flat) {
-    camera.aim(...home ?? front.map(direction => volume.fromPatient(direction)));
-    page.cut.value = 0;
-    setCut();
-  }
-  fit();
-}
+  await view.settle();
+  await run(["! generic/view/reset"]).catch(() => {});
+  await refresh();
+  view.finish();
+});
 
 function goToSlice(number) {
   if (!volume) return;
@@ -402,11 +393,6 @@ async function refresh() {
                          {unit, greyUnit: greyUnit === "US" ? "" : greyUnit});  // unspecified
   Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down,
                          flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre});
-  const {homePosition, homeForward, homeRight} = state;
-  // Where nobody had aimed a view, it stood as far before the volume as that is deep.
-  const unaimed = Math.hypot(...add(add(homePosition, volume.edges[1]), volume.centre, -1)) < 0.01 * volume.radius;
-  const known = !unaimed && [homeForward, homeRight].every(v => v.length === 3 && v.some(part => part !== 0));
-  home = known ? [homeForward, homeRight] : null;
   if (divided && camera.flat) {
     camera.divide(tiles, size, volume.edges);
     aim();

@@ -34,10 +34,6 @@ export class Volume {
     return this.sides.map(side => dot(side, direction));
   }
 
-  fromPatient(direction) {
-    return this.sides.reduce((sum, side, i) => add(sum, side, direction[i]), [0, 0, 0]);
-  }
-
   // The slices that a camera looks at, counted from the head to the feet, from the front to the back and from
   // right to left: how many there are, in which the camera stands, and the way to the next one.
   slicesBefore(camera) {
