@@ -81,9 +81,11 @@ with Server(program, sample=True) as server:
     volume = user.value("$root.vol.current.name")
     user.value(f'$root.renderer[$root.view.side.getrenderer(0)].field = "{volume}"')
     user.line.command("VOL_ADD empty 8 8 8")
+    user.line.command("! generic/view/present 3d")
     check(not any(user.picture("Main")[1]), "a new volume is empty")
     check(any(user.picture("side")[1]), "the other view has a volume of its own")
     user.line.command("VOL_SET *NEXT*")
+    user.line.command("! generic/view/present 3d")
     check(any(user.picture("Main")[1]), "the old volume again")
 
     # Commands on fields reach the pictures, whatever volume is the current one and wherever the field lies.
@@ -95,6 +97,11 @@ with Server(program, sample=True) as server:
             reply = user.line.command(command.format(field, volume))[0]
             check(reply[0] == "3" and user.picture("side") != before, f"{command} {field}: {reply}")
         user.line.command(f"FIELD_DEL {field}")
+
+    # What is drawn into a new volume shows in 3-D.
+    for command in ("MARKC_SPHERE i 4 4 4 3 3 3 0 1", "MARKGC 1 1000", "! generic/view/present body"):
+        user.line.command(command)
+    check(any(user.picture("Main")[1]), "a ball in a new volume")
 
     user.line.command("VOL_DEL *")
     for view in ("Main", "side"):

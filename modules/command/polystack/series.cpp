@@ -67,12 +67,6 @@ ef_vector size_along(const voxelfield& source, int axis, int extent) {
   return size;
 }
 
-// Maps say nothing about what to hide.
-void show_all_voxels(voxelfield* volume) {
-  extrafield* const depth = extrafield_get_byname(&volume->fields, "Depth");
-  if (depth) extrafield_setbytes(depth, 0);
-}
-
 // The row of a table whose word it is; the end when there is none.
 template <class Table>
 auto find_word(const Table& table, const std::string& word) {

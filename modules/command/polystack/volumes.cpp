@@ -15,6 +15,11 @@ static int volumes_changed(command_call& call) {
   return call.ok();
 }
 
+void show_all_voxels(voxelfield* volume) {
+  extrafield* const depth = extrafield_get_byname(&volume->fields, "Depth");
+  if (depth) extrafield_setbytes(depth, 0);
+}
+
 int vol_add(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name x y z [more sizes])");
   const std::string name = call.word(sizeof voxelfield::name - 1, "name");
@@ -24,8 +29,9 @@ int vol_add(cmdentry* row, cmd_context* context, char* args) {
     size[dimensions++] = call.int_in(1, INT32_MAX, "size");
   }
   if (call.answered()) return 0;
-  const voxelfield* const made = voxelfield_create(name.c_str(), &size, dimensions, 0);
+  voxelfield* const made = voxelfield_create(name.c_str(), &size, dimensions, 0);
   if (!made) return call.fail("Not enough memory for a volume of that size.");
+  show_all_voxels(made);  // as soon as there is something to see
   view_mark_all_for_rerender();
   return added(call, made->name);
 }
