@@ -132,6 +132,13 @@ def main():
             show(kind, macro)
             check(value(line, organ) == opacity, f"{kind}: {value(line, organ)}")
 
+        # A ball that is marked in a new volume, without any greys.
+        line.command("VOL_ADD marks 40 40 40")
+        line.command("MARKC_SPHERE i 20 20 20 10 10 10 0 1")
+        ball, cut = show("3d"), show("axial")
+        check(brightness(ball, 0.5, 0.5) > 60 and brightness(ball, 0.1, 0.9) < 30, "no ball")
+        check(brightness(cut, 0.5, 0.5) > 60 and cut[100][300:303] != cut[100][30:33], "no marks in a slice")
+
         # Another type of renderer brings what it needs: without directions of surfaces the brightest greys.
         line.command(f"LOAD {folder}/ct.nii")
         show("3d")
