@@ -28,8 +28,10 @@ struct stream_close {
 using stream = std::unique_ptr<FILE, stream_close>;
 
 int view_play(cmdentry* row, cmd_context* context, char* args) {
-  command_call call(row, context, args, "(file)");
+  command_call call(row, context, args, "([file])", command_call::optional);
   view* const where = call.current_view();
+  if (call.answered()) return 0;
+  if (!call.rest()) return posfile_stop(where) == 0 ? call.ok() : call.fail("No flight is shown.");
   const std::string path = call.word(1023, "file");
   if (call.answered()) return 0;
   stream file(open_path_stream(path.c_str()));
@@ -97,7 +99,7 @@ int remote_url(cmdentry* row, cmd_context* context, char* args) {
 
 cmdentry commands[] = {
     cmd_section("# Recorded flights"),
-    {"VIEW_PLAY", "Move the camera along a recorded flight (file)", view_play},
+    {"VIEW_PLAY", "Move the camera along a recorded flight, or end it ([file])", view_play},
     {"VIEW_SAVEPOS", "Append the camera's place to a file (file)", view_savepos},
 
     cmd_section("# Coupled programs"),
