@@ -136,6 +136,7 @@ int64_t voxel_grey_collapse_glm(voxelfield* out, const ef_vector* from, const ef
   if (count == 0) return 0;
   describe_result(out, *source, axis, {.first = first});
   volume_metadata& meta = *out->metadata;
+  forget_greys(&meta);
   meta.hu_factor = 0.01;
   meta.hu_offset = code->offset;
   snprintf(meta.hu_unit, sizeof meta.hu_unit, "%s", code->unit);

@@ -181,3 +181,15 @@ void describe_result(voxelfield* result, const voxelfield& source, int axis, con
   if (axis == 2) volume_follow_metadata_in_place(result, true);
   update_volume_object(result);
 }
+
+void forget_greys(volume_metadata* store) {
+  for (const char* name : {"Dicom/(0028,1050)*", "Dicom/(0028,1051)*", "Dicom/(0028,1052)*",
+                           "Dicom/(0028,1053)*", "Dicom/(0028,1054)*"}) {
+    volume_metadata_erase_var(store, name);
+  }
+  const volume_metadata none;
+  store->hu_factor = none.hu_factor;
+  store->hu_offset = none.hu_offset;
+  std::copy_n(none.hu_unit, sizeof none.hu_unit, store->hu_unit);
+  store->gwindow_min = store->gwindow_max = 0;
+}

@@ -343,12 +343,18 @@ TEST_CASE("maps of diffusion tensors") {
       {TENSOR_CS, {65535, 65535 * 6 / 18.0, 65535 * 3 / 21.0, 65535 * 6 / 18.0, 0}, 60},
   };
   voxelfield* const source = diffusion_series(tensors);
+  source->metadata->hu_factor = 3;
+  source->metadata->gwindow_max = 900;
+  volume_metadata_set_var(source->metadata, "Dicom/(0028,1051)WindowWidth", "900", nullptr);
   with_workers([&] {
     for (const auto& c : cases) {
       CAPTURE(c.map);
       voxelfield* const result = result_for(*source, 3, 1);
       const ef_vector end = result->size;
       CHECK(voxel_grey_collapse_dti(result, &ef_vector_null, &end, source, 3, c.map) == 5);
+      const volume_metadata& told = *result->metadata;  // another quantity needs greys of its own
+      CHECK((told.hu_factor == 0 && told.gwindow_max == 0));
+      CHECK(*metadata_text(&told, "Dicom/(0028,1051)*") == 0);
       for (int x = 0; x < 5; ++x) {
         CAPTURE(x);
         if (c.expected[x] >= 0)

@@ -194,6 +194,8 @@ int64_t voxel_grey_collapse_dti(voxelfield* out, const ef_vector* from, const ef
   };
   const int64_t count =
       each_series({"VOL_COLLAPSE_DTI", source, out, axis, from, to, series_fit::strip}, kernel);
-  if (count > 0) describe_result(out, *source, axis, {.first = source->clip.min[axis]});
+  if (count == 0) return 0;
+  describe_result(out, *source, axis, {.first = source->clip.min[axis]});
+  forget_greys(out->metadata);
   return count;
 }

@@ -189,7 +189,7 @@ int vol_dti(cmdentry* row, cmd_context* context, char* args) {
   });
   if (!filled) return 0;
   show_all_voxels(made.get());
-  if (map->map == TENSOR_MAXEV_FA) made.get()->type |= VOL_NORMRGB;
+  if (map->map == TENSOR_MAXEV_FA) made.get()->type = VOL_NORMRGB;
   return added(call, made.get()->name);
 }
 
