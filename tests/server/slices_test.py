@@ -136,6 +136,7 @@ def test_cut(folder):
             expect(line, ("VOL_CUT", "301 O.K."), ("LOAD_SLICES", reply))
             left = greys(line, folder / "grey")
             check(left[0] == 257 * first and left[-1] == 257 * 42, f"{cut}: {left}")
+        expect(line, ("VOL_RESAMPLE x 2", "301 O.K."), ("LOAD_SLICES", "504 Error: Error loading slices."))
 
 
 for name, test in list(globals().items()):
