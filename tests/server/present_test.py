@@ -175,6 +175,7 @@ def main():
         row = picture[100]
         less, more = row[3 * 130:3 * 130 + 3], row[3 * 70:3 * 70 + 3]
         check(max(row[:3] + row[3 * 100:3 * 100 + 3]) < 60, "the ground shows")
+        check(any(map(max, show("3d"))) and value(line, "$root.view.Main.camgeometry") == "0", "no body of a map")
         check(more[0] > more[2] + 40 and less[2] > less[0] + 40, f"{list(more)} above, {list(less)} below the ground")
 
         # Videos lie on the volume's x-y plane and hang upright; slices are seen from the feet again afterwards.

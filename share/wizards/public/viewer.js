@@ -228,7 +228,8 @@ function choose(kind) {
 
 // From slices to others the greys stay, and each kind stays where it was left.
 async function present(kind) {
-  const turn = camera.flat && kind !== "3d" && kind !== shownKind();
+  const slices = camera.flat && /plane/i.test(page.type.selectedOptions[0]?.text);  // no video on a plane
+  const turn = slices && kind !== "3d" && kind !== shownKind();
   if (turn) left[shownKind()] = {position: camera.position, zoom: camera.zoom, size};
   await view.settle();
   await run([`! generic/view/${turn ? "slice" : "present"} ${kind}`]);
