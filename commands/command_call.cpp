@@ -6,6 +6,7 @@
 #include "core/waitbar.h"
 #include "language/reply.h"
 #include "language/results.h"
+#include "view/transforms.h"
 #include "view/view.h"
 #include "volume/linked_list.h"
 #include "volume/sets.h"
@@ -182,7 +183,11 @@ void command_call::need_greys(const voxelfield* volume) {
 }
 
 view* command_call::current_view() {
-  if (!curview) answer(REPLY_NEED_VIEW);
+  if (!curview) {
+    answer(REPLY_NEED_VIEW);
+  } else {
+    view_fromcamera(curview);  // the last frame may be older than the camera
+  }
   return curview;
 }
 

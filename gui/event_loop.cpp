@@ -95,6 +95,17 @@ constexpr double animation_interval = 0.02;
 double last_activity = 0;
 double next_frame = 0;  // the earliest time, while an animation runs
 
+// Who gives one command after the other shall not wait for a frame after each. So the frame begins when none
+// has come for a moment; but the picture does not stay behind for long, and who wants to see it does not
+// wait.
+constexpr double moment = 0.002, longest_delay = 0.05;
+struct {
+  double first_wish = 0, until = 0;
+  bool refused = false;  // somebody waits for the frame
+} delay;
+
+double frame_time() { return delay.refused ? next_frame : std::max(next_frame, delay.until); }
+
 bool plays_by_itself(const view* shown) {
   return shown && (shown->autonavigate & 1 || posfile_isplaying(shown));
 }
@@ -114,7 +125,7 @@ double time_to_next_work() {
   if (global_state.input_timeout >= 0) at_most(global_state.input_timeout);
   if (global_state.pending_work & PENDING_FULL_RENDER) at_most(last_activity + rest_before_full_render - now);
   if (global_state.pending_work & PENDING_RESIZE) at_most(last_activity + rest_before_resize - now);
-  if (frame_wanted() || plays_by_itself(curview)) at_most(next_frame - now);
+  if (frame_wanted() || plays_by_itself(curview)) at_most(frame_time() - now);
   if (widgets_callbacks_wait()) wait = 0;
   return wait;
 }
@@ -181,7 +192,15 @@ void wake() {
 
 bell frame_drawn;
 
-bool event_loop_has_work() { return global_state.quit != -1 || frame_wanted() || plays_by_itself(curview); }
+bool commands_left_work() {
+  if (global_state.quit != -1 || plays_by_itself(curview)) return true;
+  if (!frame_wanted()) return false;
+  const double now = timerSecsSinceStart();
+  const bool first = delay.first_wish == 0;
+  if (first) delay.first_wish = now;
+  delay.until = std::min(now + moment, delay.first_wish + longest_delay);
+  return first;  // else the loop looks by itself
+}
 
 int accept_input_init(const session_ptr& session) {
   input_open(session);
@@ -249,7 +268,7 @@ static int run_pass(int wait) {
   }
   input_collect(false);
   happened += process_events() + do_pending_work() + view_bus_receive_all();
-  if (timerSecsSinceStart() >= next_frame) {
+  if (timerSecsSinceStart() >= frame_time()) {
     if (plays_by_itself(curview)) draw_again(curview);
     happened += frame_wanted();
   }
@@ -277,6 +296,7 @@ static void draw_frame() {
     ~open_frame() { --open_frames; }
   } const frame;
   const double start = timerSecsSinceStart();
+  delay = {};
   if (view_render_wanted()) last_activity = start;
   view_render();
   window_all_redraw_widgets();
@@ -288,7 +308,7 @@ static void draw_frame() {
 int run_input_pass(bool wait) {
   if (on_main_thread()) {
     const int happened = accept_input(wait);
-    const bool frame_due = frame_wanted() && timerSecsSinceStart() >= next_frame;
+    const bool frame_due = frame_wanted() && timerSecsSinceStart() >= frame_time();
     if (frame_due && !open_frames) draw_frame();  // or the next pass would not wait
     return happened;
   }
@@ -326,6 +346,7 @@ void wait_for_due_frame() {
     const command_guard guard(command_lock());
     if (!frame_wanted()) return;
     before = global_state.framenum;
+    delay.refused = true;
   }
   wake_event_loop();
   const auto deadline = std::chrono::steady_clock::now() + patience;

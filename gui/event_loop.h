@@ -46,9 +46,9 @@ bool on_main_thread();
 
 ZT_API int input_check_escapes();  // counts the abort keys that wait among the input
 
-// Have commands left a frame to draw, a flight to begin, or the program to end? Who runs some on another
-// thread wakes the loop then.
-bool event_loop_has_work();
+// For who has run commands on another thread, with the command lock held: has he to wake the loop? They may
+// have left a frame to draw, a flight to begin, or the program to end.
+bool commands_left_work();
 
 // Rings after every frame.
 extern bell frame_drawn;

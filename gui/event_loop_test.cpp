@@ -3,6 +3,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <string>
 #include <thread>
 #include <vector>
@@ -72,6 +73,23 @@ TEST_CASE("a change on another thread ends the wait") {
   acceptInputAndRedraw();
   client.join();
   CHECK(drawn == "n");
+}
+
+TEST_CASE("frames let the next command of a client go first, but not for ever") {
+  running_loop loop;
+  int most = 0;
+  for (int frames = 0; frames < 100 && most < 2;
+       ++frames) {  // this thread may sleep longer than the frame waits
+    int commands = 0;
+    do {
+      loop.shown().changed |= VIEW_RERENDER;
+      CHECK(commands_left_work() == (commands == 0));
+      ++commands;
+    } while (accept_input(0) == 0);
+    acceptInputAndRedraw();
+    most = std::max(most, commands);
+  }
+  CHECK(most > 1);
 }
 
 TEST_CASE("one frame for each event where the view wants it") {

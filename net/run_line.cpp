@@ -30,7 +30,7 @@ command_batch::command_batch(const tcp_connection* client, tcp_connection* repli
 }
 
 command_batch::~command_batch() {
-  const bool for_the_loop = event_loop_has_work();
+  const bool for_the_loop = commands_left_work();
   command_lock().unlock();
   if (for_the_loop) wake_event_loop();
 }

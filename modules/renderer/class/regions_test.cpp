@@ -1,5 +1,4 @@
 #include "modules/renderer_common/plain_rays_testing.h"
-#include "view/transforms.h"
 #include "volume/sets.h"
 
 namespace {
@@ -69,13 +68,11 @@ TEST_CASE("tags are painted, grey values stay") {
 
 TEST_CASE("the view goes from area to area") {
   const tagged_row row("abbabbbab");
-  row.where->vpos = {0.5, 0.5, 0.5};
+  row.where->camera.pos = {0.5, 0.5, 0.5};
   for (const char* const expected : {"1,0,0", "4,0,0", "8,0,0"}) {
     CHECK(row.run("CLASS_FINDCOLOR", "1 1 1") == std::string("303 O.K. ") + expected);
-    view_fromcamera(row.where);
   }
   CHECK(row.run("CLASS_FINDCOLOR", "1 -1 1") == "303 O.K. 4,0,0");
-  view_fromcamera(row.where);
   CHECK(row.run("CLASS_FINDCOLOR", "1 -1") == "303 O.K. 2,0,0");
   CHECK(row.run("CLASS_FINDCOLOR", "9") == "303 O.K. -1,-1,-1");
   CHECK(row.run("CLASS_FINDCOLOR", "1 2") == "506 Parameter 2 (dir=+1/-1) invalid");
