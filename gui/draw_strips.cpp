@@ -74,6 +74,7 @@ class strip_painter {
     for (const screen_point& corner : corners) {
       if (!corner) return;
     }
+    if (over.is_off_slice(corners)) return;
     const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
     if (bottom < over.top || top >= over.bottom) return;
     if (flags_ & STRIP_GOURAUD) {

@@ -25,6 +25,8 @@ struct scene_canvas {
   // that the result does not depend on their number.
   template <class Draw>
   void in_bands(Draw&& draw) const {
+    if (over.half_slice > 0)
+      return draw(over);  // few parts of an object lie in a slice: going through it is the work
     parallel_slabs(over.bottom - over.top, [&](int64_t first, int64_t last, int) {
       const int top = over.top + static_cast<int>(first), bottom = over.top + static_cast<int>(last);
       draw(over.within(over.left, top, over.right, bottom));

@@ -134,11 +134,8 @@ void fill_triangle(const canvas& over, const screen_point (&corners)[3],
   for (const screen_point& corner : corners) {
     if (!corner || std::abs(int64_t{corner.x}) > far_away || std::abs(int64_t{corner.y}) > far_away) return;
   }
-  if (over.half_slice > 0) {
-    const auto [nearest, farthest] = std::minmax({corners[0].depth, corners[1].depth, corners[2].depth});
-    if (nearest > over.half_slice || farthest < -over.half_slice) return;
-    draw_cut(over, corners, values, paint);
-  }
+  if (over.is_off_slice(corners)) return;
+  if (over.half_slice > 0) draw_cut(over, corners, values, paint);
   int order[] = {0, 1, 2};
   const auto above = [&](int a, int b) { return corners[b].y < corners[a].y; };
   if (above(order[0], order[1])) std::swap(order[0], order[1]);

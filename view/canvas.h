@@ -11,6 +11,7 @@
 // Functions that draw return nothing to tell: what has no colour or no canvas is left out.
 #pragma once
 
+#include <algorithm>
 #include <climits>
 #include <cstdint>
 #include <optional>
@@ -42,6 +43,11 @@ struct ZT_API_CLASS canvas {
   explicit operator bool() const { return left < right && top < bottom; }
   bool is_off_slice(int32_t depth) const {
     return half_slice > 0 && (depth > half_slice || depth < -half_slice);
+  }
+  // Of a triangle that lies on one side of it.
+  bool is_off_slice(const screen_point (&corners)[3]) const {
+    const auto [nearest, farthest] = std::minmax({corners[0].depth, corners[1].depth, corners[2].depth});
+    return half_slice > 0 && (nearest > half_slice || farthest < -half_slice);
   }
   bool hides(const rpix& pixel, int32_t depth) const {
     return half_slice > 0 ? is_off_slice(depth) : depth > pixel.depth;
