@@ -196,10 +196,10 @@ bool commands_left_work() {
   if (global_state.quit != -1 || plays_by_itself(curview)) return true;
   if (!frame_wanted()) return false;
   const double now = timerSecsSinceStart();
-  const bool first = delay.first_wish == 0;
-  if (first) delay.first_wish = now;
+  const bool loop_will_look = now < delay.until;
+  if (delay.first_wish == 0) delay.first_wish = now;
   delay.until = std::min(now + moment, delay.first_wish + longest_delay);
-  return first;  // else the loop looks by itself
+  return !loop_will_look;
 }
 
 int accept_input_init(const session_ptr& session) {

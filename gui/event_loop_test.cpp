@@ -4,6 +4,7 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <string>
 #include <thread>
 #include <vector>
@@ -83,13 +84,23 @@ TEST_CASE("frames let the next command of a client go first, but not for ever") 
     int commands = 0;
     do {
       loop.shown().changed |= VIEW_RERENDER;
-      CHECK(commands_left_work() == (commands == 0));
+      const bool wakes = commands_left_work();
+      CHECK((wakes || commands > 0));
       ++commands;
     } while (accept_input(0) == 0);
     acceptInputAndRedraw();
     most = std::max(most, commands);
   }
   CHECK(most > 1);
+
+  // A wish that went before its frame came, such as with its view, does not keep the loop asleep later.
+  loop.shown().changed |= VIEW_RERENDER;
+  commands_left_work();
+  loop.shown().changed = 0;
+  std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  CHECK(accept_input(0) == 0);
+  loop.shown().changed |= VIEW_RERENDER;
+  CHECK(commands_left_work());
 }
 
 TEST_CASE("one frame for each event where the view wants it") {
