@@ -12,25 +12,42 @@
 #include "language/expression.h"
 #include "language/reply.h"
 #include "language/results.h"
+#include "language/scanner.h"
 #include "language/vars.h"
 #include "view/view.h"
 
-// Values stand in names, such as a patient's in "$list[${$patient}]". So expressions there may read variables
-// and ask for things by number, as getrenderer(-1) does, but hand no text over and change nothing.
-static bool only_reads(std::string_view text) {
-  bool quoted = false;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (quoted && text[i] == '\\') {
-      ++i;
-    } else if (text[i] == '"') {
-      quoted = !quoted;
-    } else if (!quoted && text[i] == '(') {
-      i = text.find_first_not_of("-0123456789", i + 1);
-      if (i == text.npos || text[i] != ')') return false;
-    } else if (!quoted) {
-      const std::string_view two = text.substr(i, 2);
-      if (text[i] == '=' || two == "++" || two == "--") return false;
-    }
+// Functions that change nothing, whatever they get.
+static bool only_computes(std::string_view function) {
+  constexpr std::string_view groups[] = {"math.", "strings.", "vector.", "color.", "object.", "mirel.get"};
+  constexpr std::string_view methods[] = {".getindex", ".exists", ".length", ".getrenderer", ".getFoR"};
+  constexpr std::string_view all = "$root.func.";
+  if (std::ranges::any_of(methods, [=](auto name) { return function.ends_with(name); })) return true;
+  return function.starts_with(all) && std::ranges::any_of(groups, [=](auto group) {
+           return function.substr(all.size()).starts_with(group);
+         });
+}
+
+// Values stand in names, such as a patient's in "$list[${$patient}]". So expressions there may read and
+// compute, and ask for other things by number, but change nothing.
+static bool only_reads(const std::string& text) {
+  using namespace expressions;
+  scanner tokens(text.c_str());
+  std::string path;  // up to here, of a function perhaps
+  uint16_t before = TOKEN_END;
+  bool by_number = false;  // in the arguments of a function that might do anything
+  for (token now; (now = tokens.next()).code != TOKEN_END; before = now.code) {
+    const bool is_number = now.code == TOKEN_NUMBER && now.literal != token::text;
+    if (now.code == TOKEN_INCREMENT || now.code == TOKEN_DECREMENT || now.code >= TOKEN_ASSIGN) return false;
+    if (by_number && now.code != ')' && now.code != '-' && !is_number) return false;
+    if (now.code == ')') by_number = false;
+    if (now.code == ')' && before == TOKEN_TYPENAME) now.code = '(';  // what follows a cast is no argument
+    if (now.code == '(' && (before == TOKEN_IDENTIFIER || before == ']' || before == ')'))
+      by_number = !only_computes(path);
+    if (now.code == '$') path.clear();
+    if (now.code == '$' || now.code == '.' || now.code == TOKEN_IDENTIFIER)
+      path.append(text, now.begin, now.end - now.begin);
+    else
+      path.clear();
   }
   return true;
 }
@@ -79,7 +96,7 @@ static int for_each_name(command_call& call, int parameter,
         return -1;
       }
       const variable_name name(word->substr(start + 1, end - start - 1), call.context());
-      if (!only_reads(name.path)) {
+      if (!only_reads("$" + name.path)) {
         rc_set_int(call.context(), -1500);
         call.fail("Error while parsing variable names.");
         return -1;
