@@ -125,7 +125,10 @@ double time_to_next_work() {
   if (global_state.input_timeout >= 0) at_most(global_state.input_timeout);
   if (global_state.pending_work & PENDING_FULL_RENDER) at_most(last_activity + rest_before_full_render - now);
   if (global_state.pending_work & PENDING_RESIZE) at_most(last_activity + rest_before_resize - now);
-  if (frame_wanted() || plays_by_itself(curview)) at_most(frame_time() - now);
+  if (frame_wanted() || plays_by_itself(curview))
+    at_most(frame_time() - now);
+  else
+    delay = {};  // the next wish has to wake the loop, however soon it comes
   if (widgets_callbacks_wait()) wait = 0;
   return wait;
 }

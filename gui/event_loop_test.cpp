@@ -101,6 +101,19 @@ TEST_CASE("frames let the next command of a client go first, but not for ever") 
   CHECK(accept_input(0) == 0);
   loop.shown().changed |= VIEW_RERENDER;
   CHECK(commands_left_work());
+
+  // Not even when the next one comes at once.
+  loop.shown().changed = 0;
+  bool wakes = false;
+  std::thread client([&] {
+    const command_guard lock(command_lock());
+    loop.shown().changed |= VIEW_RERENDER;
+    wakes = commands_left_work();
+    wake_event_loop();
+  });
+  acceptInputAndRedraw();
+  client.join();
+  CHECK(wakes);
 }
 
 TEST_CASE("one frame for each event where the view wants it") {
