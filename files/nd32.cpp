@@ -72,11 +72,12 @@ bool read_shape(FILE* stream, volume_shape* shape) {
 
 // What the metadata says about where the voxels are is kept.
 bool skip_metadata(FILE* stream, std::string* representation) {
-  constexpr std::string_view key = numbers_in_place::key;
-  char line[line_size];
+  char line[line_size], *name, *text;
+  ef_vector slices;
   while (fgets_killcrnl(line, sizeof line, stream)) {
     if (!*line) return true;
-    if (std::string_view(line).starts_with(key)) *representation = line + key.size() + 1;
+    const bool is_text = volume_metadata_parse_comment(line, &name, &text, &slices) == 0;
+    if (is_text && strcmp(name, numbers_in_place::key) == 0) *representation = text;
   }
   return false;
 }
