@@ -174,9 +174,11 @@ void make_map_table(const std::filesystem::path& file) {
   });
 }
 
-// Every column has a colour of its own, far from those beside it; the first one is the background.
+// Every column has a colour of its own, far from those beside it; the first one is the background. What is
+// marked has that of its class.
 void make_label_table(const std::filesystem::path& file) {
-  write_table(file, [](int, int column) {
+  write_table(file, [](int row, int column) {
+    if (row % 256 != 0) return to_display(table_color(row, plain_column));
     constexpr double saturations[] = {0.55, 0.75, 0.4}, values[] = {0.95, 0.75, 1, 0.85, 0.65};
     if (column == 0) return display_color{0, 0, 0};
     const double sixth = std::fmod(column * 137.50776, 360) / 60;
