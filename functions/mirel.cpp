@@ -101,6 +101,13 @@ static void set_element(func_call& call, voxelfield* volume, const char* name, d
   }
 }
 
+// Another number after each change of the data.
+static int32_t field_version(func_call& call, voxelfield* volume, const char* name) {
+  const extrafield* const field = field_get(name, GF_VOL, volume);
+  if (!field) call.fail("Field not found.");
+  return field ? static_cast<int32_t>(field->version) : 0;
+}
+
 // ---- Placement ----
 
 // Nothing when the volume is flat along an axis.
@@ -298,6 +305,7 @@ static const function_row rows[] = {
     {"setvoxeldepth", setter<uint8_t, "Depth">},
     {"getfield", script_function<get_element, no_volume, no_field_name, bad_position>},
     {"setfield", script_function<set_element, no_volume, no_field_name, "value", bad_position>},
+    {"fieldversion", script_function<field_version, no_volume, no_field_name>},
     {"globaltolocal", script_function<global_to_local, "vec", no_volume>},
     {"localtoglobal", script_function<local_to_global, "vec", no_volume>},
     {"globaltolocalmove", script_function<global_to_local_move, "vec", no_volume>},

@@ -69,6 +69,8 @@ TEST_CASE("voxels in scripts") {
   CHECK(eversion_current == version);
   script.evaluate("$mirel.setvoxelclass(0,2,0,1)");
   CHECK(eversion_current == version + 1);
+  CHECK(script.evaluate("$mirel.fieldversion(,Class)") == std::to_string(version));
+  script.check({{"$mirel.fieldversion(,Grey)", "error: Field not found."}});
 }
 
 TEST_CASE("placement in scripts") {

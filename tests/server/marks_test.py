@@ -1,0 +1,101 @@
+#!/usr/bin/env python3
+"""What is marked shows at once in every picture, and in the volume's own fields."""
+
+import re
+import sys
+import tempfile
+
+from volumes import nifti, value
+from zemtal_server import Server, check
+
+RENDERER = "$root.renderer[$root.view.Main.getrenderer(-1)]"
+
+MODES = {
+    "Grey": ["VR", "Gradient", "Z-Shade", "Akku-ZSH", "KES", "KE", "MAP"],
+    "Class": ["VR", "Gradient", "MAP"],
+    "gradlite": ["VR", "Gradient", "MAP"],
+    "Zemtal": ["XYZ", "XYT", "ZSH", "KES", "KE", "GRY", "MIP", "MiIP", "VFG", "REFR"],
+    "Greyplane": ["GREY", "MIP"],
+    "Greyplane12": ["GREY", "MIP"],
+}
+
+
+# Flesh with a core of bone.
+def ct(x, y, z):
+    far = (x - 16) ** 2 + (y - 16) ** 2 + (z - 16) ** 2
+    return 900 if far < 40 else 300 if far < 150 else -1000
+
+
+def main():
+    with Server(sys.argv[1]) as server, tempfile.TemporaryDirectory() as folder:
+        line = server.line()
+        session = re.match("300 ([0-9a-f]{32}) ", line.reply("SESSION_SHOW"))[1]
+        owner = {"Cookie": f"session{server.port:05d}={session}"}
+
+        def picture():
+            status, _, png = server.request("GET", "/View/PNG/0/ByPos/Main/0/0/0", headers=owner)
+            check(status == 200, f"picture: {status}")
+            return png
+
+        def draw():
+            line.command("CECHO ${$root.view.Main.changed |= 0x408}")
+            return picture()
+
+        def field_names():
+            return re.findall(r"303-(\w+) \(", line.reply("FIELD_SHOW ."))
+
+        line.command("CECHO ${$root.view.Main.size.x = 120, $root.view.Main.size.y = 100, $root.view.Main.viewflags |= 2}")
+        with open(f"{folder}/ct.nii", "wb") as file:
+            file.write(nifti(32, ct))
+        line.command(f"LOAD {folder}/ct.nii")
+        line.command("! generic/view/present 3d")
+
+        # A class that nobody may change any more shows, too.
+        line.command("SET protected 3")
+        for kind, modes in MODES.items():
+            line.command(f"! generic/view/type {kind}")
+            for mode in modes:
+                line.command(f"! generic/view/mode {mode}")
+                before = draw()
+                # A disc through the middle, which also cuts the surface.
+                check(line.command("MARKC_CUBE i 0 0 14 31 31 18 0 3")[0] == "305 O.K. 5120 voxels changed", "not marked")
+                marked = draw()
+                check(marked != before, f"{kind} {mode}: the mark does not show")
+                line.command("MARKC_ALL 0")
+                check(draw() == before, f"{kind} {mode}: the mark is still there")
+        check(line.command("SET protected") == ["303 O.K. 3"], "the protected classes are other ones")
+        line.command("SET protected !0-")
+
+        # Greys that were filtered.
+        for kind in ("Class", "gradlite"):
+            line.command(f"! generic/view/type {kind}")
+            before = draw()
+            line.command("MARKGG_ADD 200")
+            check(draw() != before, f"{kind}: the greys are old")
+            line.command("MARKGG_ADD -200")
+            check(draw() == before, f"{kind}: the greys are others")
+
+        # Painting with the view, and tags by the renderer's own command, reach the volume and its file.
+        line.command("! generic/view/type Class")
+        before = draw()
+        line.command("CECHO ${$root.view.Main.colorize = 5, $root.view.Main.viewflags |= 16}")
+        draw()
+        line.command("CECHO ${$root.view.Main.viewflags &= ~16}")
+        check(draw() != before, "what was painted does not show")
+        painted = line.command("FINDVOXELCUBE c 5")
+        check("-1" not in painted[0], f"nothing is painted: {painted}")
+        grey = int(value(line, "$root.func.mirel.getvoxelnorm(16, 16, 16)"))
+        line.command(f"CLASS_MARKCC {grey >> 12} 7")
+        tagged = value(line, "$root.func.mirel.getvoxelnorm(16, 16, 16)")
+        check(tagged == str(7 << 12 | grey & 0xfff), f"{grey} became {tagged}")
+        draw()
+        check(len(field_names()) > 3, "the renderer draws the volume's own fields")
+        for command in (f"SAVE {folder}/marked.3d32", f"LOAD {folder}/marked.3d32"):
+            check(line.command(command)[0][0] == "3", command)
+        check(line.command("FINDVOXELCUBE c 5") == painted, "the marks are not in the file")
+        check(value(line, "$root.func.mirel.getvoxelnorm(16, 16, 16)") == tagged, "the tags are not in the file")
+        check(sorted(field_names()) == ["Class", "Depth", "Norm"], f"{field_names()} in the file")
+
+
+if __name__ == "__main__":
+    main()
