@@ -76,8 +76,9 @@ int remove_links_of(command_call& call, char option) {
 }
 
 int remove_links(command_call& call) {
-  int option;
-  while ((option = parse_getopt(call.cursor(), "gvVrRw")) >= 0) {
+  int option = parse_getopt(call.cursor(), "gvVrRw");
+  if (option < 0) return call.fail("del -[rvwg] ...");
+  for (; option >= 0; option = parse_getopt(call.cursor(), "gvVrRw")) {
     if (option == '?') return call.fail("del -[rvwg] ...");
     if (option != 'g' && option != 'w') return remove_links_of(call, static_cast<char>(option));
     if (!remove_item(call, static_cast<char>(option))) return 0;
