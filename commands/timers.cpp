@@ -1,6 +1,6 @@
 // Timers whose firing runs a command line.
 #include <algorithm>
-#include <cmath>
+#include <cfloat>
 #include <cstring>
 #include <string>
 
@@ -66,7 +66,7 @@ timer_settings read_settings(command_call& call) {
   timer_settings timer;
   while (const char option = call.option("oms"))
     timer.mode = option == 'o' ? TIMER_ONCE : option == 'm' ? TIMER_KEEP_PHASE : TIMER_FROM_NOW;
-  timer.interval = call.double_in(-HUGE_VAL, HUGE_VAL, "interval");
+  timer.interval = call.double_in(-DBL_MAX, DBL_MAX, "interval");
   if (timer.mode != TIMER_ONCE) timer.interval = std::max(timer.interval, shortest_period);
   return timer;
 }

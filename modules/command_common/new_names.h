@@ -6,6 +6,13 @@
 #include "commands/command_call.h"
 #include "language/results.h"
 
+// A word that names a new object, at most 31 characters long. Commands call the current one "." and all "*".
+inline std::string read_new_name(command_call& call) {
+  std::string name = call.word(31, "name");
+  if (!call.answered() && (name.empty() || name == "." || name == "*")) call.invalid("name");
+  return name;
+}
+
 template <class IsTaken>
 std::string free_name(const std::string& wanted, size_t longest, IsTaken&& is_taken) {
   std::string name = wanted;

@@ -17,6 +17,7 @@
 #include "language/reply.h"
 #include "modules/command_common/new_names.h"
 #include "view/registration.h"
+#include "view/settings.h"
 #include "view/transforms.h"
 #include "view/view.h"
 #include "volume/placement.h"
@@ -123,7 +124,9 @@ inline const view* relative_view(command_call& call, int* point = nullptr) {
 inline vector3 read_vector(command_call& call, const char* what) {
   double v[3] = {};
   call.read(what, parse_getvector, v);
-  if (!call.answered() && !std::isfinite(v[0] + v[1] + v[2])) call.invalid(what);  // nothing brings it back
+  for (const double value : v) {
+    if (!call.answered() && !(std::abs(value) <= largest_real)) call.invalid(what);  // nothing brings it back
+  }
   return {v[0], v[1], v[2]};
 }
 
@@ -197,11 +200,4 @@ int scale_object(cmdentry* row, cmd_context* context, char* args) {
                                     matrix[8] = factors.z;
                                   }
                                 });
-}
-
-// A word that names a new object, at most 31 characters long.
-inline std::string read_new_name(command_call& call) {
-  std::string name = call.word(31, "name");
-  if (!call.answered() && (name.empty() || name == ".")) call.invalid("name");
-  return name;
 }

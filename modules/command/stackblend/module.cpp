@@ -26,8 +26,7 @@ int renderer_changed(command_call& call, view* where, renderer* instance) {
 int renderer_add(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name)");
   view* const where = call.current_view();
-  const std::string wanted = call.word(sizeof renderer::name - 1, "name");
-  if (!call.answered() && wanted.empty()) call.invalid("name");
+  const std::string wanted = read_new_name(call);
   if (call.answered()) return 0;
   const std::string name = free_name(wanted, sizeof renderer::name - 1, [where](const char* candidate) {
     return view_renderer_get_byname(where, candidate) != nullptr;

@@ -21,8 +21,7 @@ namespace {
 
 int view_add(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name)");
-  const std::string wanted = call.word(sizeof view::name - 1, "name");
-  if (!call.answered() && wanted.empty()) call.invalid("name");
+  const std::string wanted = read_new_name(call);
   if (call.answered()) return 0;
   const std::string name = free_name(wanted, sizeof view::name - 1, view_find_view_by_name);
   if (view_create_view(name.c_str(), 0) != 0) return call.fail("Not enough memory for a view.");
@@ -74,8 +73,9 @@ int view_record(cmdentry* row, cmd_context* context, char* args) {
   view* const where = call.current_view();
   const std::string plugin = call.rest() ? call.word(255, "plug-in") : "";
   if (call.answered()) return 0;
+  const bool recorded = where->save_handle;
   view_stop_recording(where);
-  if (plugin.empty()) return call.ok();
+  if (plugin.empty()) return recorded ? call.ok() : call.fail("Nothing is recorded.");
   where->save_handle = module_save_open(plugin.c_str(), nullptr, nullptr, where, curvoxelfield);
   return where->save_handle ? call.ok() : call.fail("HELP SAVE lists what can record.");
 }

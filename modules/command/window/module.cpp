@@ -23,7 +23,7 @@ window* read_window(command_call& call) {
 
 int window_add(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name width height [x y])");
-  const std::string wanted = call.word(longest_name, "name");
+  const std::string wanted = read_new_name(call);
   const int width = call.int_in(1, ggi_largest_size, "width=1..16384");
   const int height = call.int_in(1, ggi_largest_size, "height=1..16384");
   const int x = call.int_in(-ggi_largest_size, ggi_largest_size, "x=-16384..16384", window_unplaced);
@@ -112,8 +112,9 @@ int window_record(cmdentry* row, cmd_context* context, char* args) {
   window* const which = read_window(call);
   const std::string plugin = call.rest() ? call.word(255, "plug-in") : "";
   if (call.answered()) return 0;
+  const bool recorded = which->save_plugin;
   window_stop_recording(which);
-  if (plugin.empty()) return call.ok();
+  if (plugin.empty()) return recorded ? call.ok() : call.fail("Nothing is recorded.");
   which->save_plugin = module_save_open(plugin.c_str(), nullptr, which, nullptr, curvoxelfield);
   return which->save_plugin ? call.ok() : call.fail("HELP SAVE lists what can record.");
 }
