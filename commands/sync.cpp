@@ -12,13 +12,19 @@
 
 namespace {
 
+bool is_font(const sync_item& item) {
+  return item.base_size == sizeof(view) && item.field == &static_cast<view*>(item.base)->font;
+}
+
 // Links the first item with each that follows.
 int add_links(command_call& call) {
   sync_item first, other;
   const char* problem;
   int result = parse_getsync(call.cursor(), &first, &problem, call.context()), links = 0;
   while (result == 0 && (result = parse_getsync(call.cursor(), &other, &problem, call.context())) == 0) {
-    if (!sync_add_pair(&first, &other)) return call.fail("cannot add pair. Incompatible?");
+    // Bytes of a number are no font.
+    if (is_font(first) != is_font(other) || !sync_add_pair(&first, &other))
+      return call.fail("cannot add pair. Incompatible?");
     ++links;
   }
   if (result > 0 && links > 0) {

@@ -110,8 +110,10 @@ void draw_face(const canvas& over, const view& where, int number) {
   for (int i = 0; i < 4; ++i) {
     const auto half = [&](int bit) { return face.corners[i] >> bit & 1 ? 0.5 : -0.5; };
     const vector3 corner = {half(2), half(1), half(0)};
-    corners[i] = {static_cast<int>(size * dot(where.vright, corner)),
-                  static_cast<int>(size * dot(where.vdown, corner))};
+    const auto along = [&](const vector3& axis) {  // scripts may make it very long
+      return static_cast<int>(std::clamp(size * dot(axis, corner), -1e6, 1e6));
+    };
+    corners[i] = {along(where.vright), along(where.vdown)};
   }
   const auto draw = [&](const face_stroke& stroke) {
     const auto point = [&](const face_point& on_face) {

@@ -64,7 +64,9 @@ void settings_table::publish(var_scope* scope, void* object) const {
 
 void settings_table::restrain(void* object) const {
   for (const setting& row : rows_) {
-    if (row.type_ == setting::INTEGER) {
+    if (row.type_ == setting::TEXT) {
+      static_cast<char*>(field_of(row, object))[row.size_ - 1] = '\0';
+    } else if (row.type_ == setting::INTEGER) {
       int32_t& value = *static_cast<int32_t*>(field_of(row, object));
       value = std::clamp(value, static_cast<int32_t>(row.minimum_), static_cast<int32_t>(row.maximum_));
     } else if (row.type_ == setting::REAL || row.type_ == setting::VECTOR) {

@@ -209,11 +209,14 @@ TEST_CASE("what gets past the variables is brought back") {
   main.mosaic_y = -3;
   main.colorize = 1 << 30;
   main.camera.pos.y = INFINITY;
+  auto& field = main.current_renderer->field;
+  std::fill(std::begin(field), std::end(field), 'x');
   view_check_settings(&main);
   CHECK(main.zoom == 45);
   CHECK(main.mosaic_y == 1);
   CHECK(main.colorize == 255);
   CHECK(main.camera.pos.y == 0);
+  CHECK(std::size(field) == std::string(field).size() + 1);
 }
 
 TEST_CASE("a view can be renamed by its variable") {
