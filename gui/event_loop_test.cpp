@@ -102,18 +102,16 @@ TEST_CASE("frames let the next command of a client go first, but not for ever") 
   loop.shown().changed |= VIEW_RERENDER;
   CHECK(commands_left_work());
 
-  // Not even when the next one comes at once.
+  // Not even when the next one comes at once: then this would sleep for a day.
   loop.shown().changed = 0;
-  bool wakes = false;
+  drawn.clear();
   std::thread client([&] {
     const command_guard lock(command_lock());
     loop.shown().changed |= VIEW_RERENDER;
-    wakes = commands_left_work();
-    wake_event_loop();
+    if (commands_left_work()) wake_event_loop();
   });
-  acceptInputAndRedraw();
+  while (drawn.empty()) acceptInputAndRedraw();
   client.join();
-  CHECK(wakes);
 }
 
 TEST_CASE("one frame for each event where the view wants it") {
