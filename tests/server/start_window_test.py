@@ -106,6 +106,7 @@ with Server(sys.argv[1]) as server:
     # A volume that takes the place and the name of another is a new one, too.
     for command in ("SAVE ./small.3d32", "LOAD ./small.3d32", "! generic/view/present axial"):
         line.command(command)
+    wait_until(is_drawn, "no frame")
     line.send("VOL_DEL *\nLOAD ./small.3d32\n")
     wait_until(lambda: vector("dir") == "0.000 0.000 1.000", "no axial slice of the new volume")
     line.command("! generic/view/present 3d")
