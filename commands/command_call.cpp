@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/global_state.h"
 #include "core/tokenise.h"
 #include "core/waitbar.h"
 #include "language/reply.h"
@@ -18,6 +19,22 @@ int command_call::answer(int code, Details... details) {
   answered_ = true;
   return 0;
 }
+
+// Where the last picture of a view was seen from. Commands find it where its camera is now; afterwards
+// scripts can tell again whether it was aimed since that picture.
+struct command_call::view_as_drawn {
+  view* where;
+  vector3 pos = where->vpos, dir = where->vdir, right = where->vright, down = where->vdown;
+  int frame = global_state.framenum;
+
+  ~view_as_drawn() {
+    if (frame != global_state.framenum || !view_exists(where)) return;
+    where->vpos = pos;
+    where->vdir = dir;
+    where->vright = right;
+    where->vdown = down;
+  }
+};
 
 command_call::command_call(const cmdentry* row, cmd_context* context, char* args, const char* synopsis,
                            arguments need)
@@ -186,7 +203,8 @@ view* command_call::current_view() {
   if (!curview) {
     answer(REPLY_NEED_VIEW);
   } else {
-    view_fromcamera(curview);  // the last frame may be older than the camera
+    if (!drawn_) drawn_.reset(new view_as_drawn{curview});
+    view_fromcamera(curview);
   }
   return curview;
 }

@@ -20,6 +20,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <type_traits>
@@ -157,6 +158,8 @@ class ZT_API_CLASS command_call {
   bool answered_ = false;
   bool list_ended_ = false;
   int class_sets_ = 0;
+  struct view_as_drawn;
+  std::unique_ptr<view_as_drawn> drawn_;
   std::vector<extrafield*> changing_;
   voxelfield* changing_volume_ = nullptr;
   bool changing_views_ = false;

@@ -110,7 +110,7 @@ with Server(sys.argv[1]) as server:
     line.send("VOL_DEL *\nLOAD ./small.3d32\n")
     wait_until(lambda: vector("dir") == "0.000 0.000 1.000", "no axial slice of the new volume")
     line.command("! generic/view/present 3d")
-    line.send("VOL_ADD aimed 20 20 20\nCECHO ${$root.view.Main.cam.pos.x = 7.0}\n")
+    line.send("VOL_ADD aimed 20 20 20\nCECHO ${$root.view.Main.cam.pos.x = 7.0}\nVIEW_SAVEPOS ./place\n")
     wait_until(lambda: value("$root.shown.volume") == "aimed", "not followed")
     check(value("$root.view.Main.cam.pos.x") == "7.000000", "the view does not stay where it was aimed")
 

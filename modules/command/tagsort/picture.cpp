@@ -9,7 +9,6 @@
 #include "modules/command/tagsort/tagsort.h"
 #include "view/projection.h"
 #include "view/render.h"
-#include "view/transforms.h"
 #include "view/volumes_in_view.h"
 #include "volume/volume_object.h"
 
@@ -110,7 +109,6 @@ int mod_command_tagsort_markc_renderer(cmdentry* row, cmd_context* context, char
   }
   const voxelfield* const volume = call.volume();
   if (!volume) return call.fail("Cannot determine voxelfield.");
-  view_fromcamera(where);
   const affine_map to_world = voxel_to_world(*volume, where->FrameOfReference);
   const view_projection project(*where);
   return call.remark("MarkC_Renderer", change, [=](const voxel_row& at, int x) {

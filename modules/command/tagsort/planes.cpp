@@ -10,20 +10,12 @@
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/convex_shape.h"
 #include "processing/voxel_areas.h"
-#include "view/transforms.h"
 #include "view/view.h"
 #include "view/volumes_in_view.h"
 
 namespace {
 
 constexpr const char* no_classes = "No valid in/output classes.";
-
-// The view whose axes count, where its camera is now.
-view* view_at_camera(voxel_call* call) {
-  view* const where = call->current_view();
-  if (where) view_fromcamera(where);
-  return where;
-}
 
 // A set of just the class that the view paints with.
 uint32_t painted_class(voxel_call* call, const view* where) {
@@ -109,7 +101,7 @@ int mod_command_tagsort_plane(cmdentry* row, cmd_context* context, char* args) {
   voxel_call call(row, context, args, voxel_call::no_result);
   call.synopsis("(x y z px py pz tolmin tolmax [newclass] [oldclasses])");
   call.writes("Class");
-  const view* const where = view_at_camera(&call);
+  const view* const where = call.current_view();
   voxel_position seed = {};
   const char* const seed_text = "x/y/z=0..fieldsize";
   call.read(seed_text, parse_getintvector, &seed.x, &seed.y, &seed.z);
@@ -146,7 +138,7 @@ int mod_command_tagsort_plane(cmdentry* row, cmd_context* context, char* args) {
 int mod_command_tagsort_plane2(cmdentry* row, cmd_context* context, char* args) {
   voxel_call call(row, context, args, "(pos dir [newclass] [oldclasses])");
   call.writes("Class");
-  const view* const where = view_at_camera(&call);
+  const view* const where = call.current_view();
   call.range_options("", call.end_options);
   const vector3 position = call.vector("pos");
   const vector3 normal = call.vector("norm");
@@ -210,7 +202,7 @@ static convex_shape ellipsoid_in_view(const view& where, const vector3& centre, 
 int mod_command_tagsort_cutsphere_inview(cmdentry* row, cmd_context* context, char* args) {
   voxel_call call(row, context, args, "([opts] center radii from to)");
   call.writes("Class");
-  const view* const where = view_at_camera(&call);
+  const view* const where = call.current_view();
   call.range_options("", call.end_options);
   const vector3 centre = call.vector("Cant't get center.");
   const vector3 radii = call.vector("Cant't get radii.");
