@@ -157,7 +157,7 @@ int64_t fill(voxel_call* call, const voxel_position& seed, const class_change& c
 
 }  // namespace
 
-static int fill_connected(cmdentry* row, cmd_context* context, char* args, bool visible) {
+int mod_command_tagsort_fillconnected_int(cmdentry* row, cmd_context* context, char* args, int visible) {
   voxel_call call(row, context, args, "([opt] x y z targetset [sourceset] [maxsteps])");
   call.writes("Class");
   fill_rules rules;
@@ -179,11 +179,11 @@ static int fill_connected(cmdentry* row, cmd_context* context, char* args, bool 
 }
 
 int mod_command_tagsort_markcc_connected(cmdentry* row, cmd_context* context, char* args) {
-  return fill_connected(row, context, args, false);
+  return mod_command_tagsort_fillconnected_int(row, context, args, 0);
 }
 
 int mod_command_tagsort_markcc_connected_vis(cmdentry* row, cmd_context* context, char* args) {
-  return fill_connected(row, context, args, true);
+  return mod_command_tagsort_fillconnected_int(row, context, args, 1);
 }
 
 int mod_command_tagsort_markcc_connected_cut(cmdentry* row, cmd_context* context, char* args) {

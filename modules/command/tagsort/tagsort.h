@@ -31,6 +31,8 @@ command_function mod_command_tagsort_markcc_size, mod_command_tagsort_markcc_siz
 command_function mod_command_tagsort_markcc_connected, mod_command_tagsort_markcc_connected_vis,
     mod_command_tagsort_markcc_connected_cut, mod_command_tagsort_markcc_connected2d,
     mod_command_tagsort_markcc_kill_face;
+ZT_API int mod_command_tagsort_fillconnected_int(cmdentry* row, cmd_context* context, char* args,
+                                                 int visible);
 // dilation.cpp
 command_function mod_command_tagsort_markcc_dilate, mod_command_tagsort_markcc_halfdilate,
     mod_command_tagsort_markcc_halfdilate1d;

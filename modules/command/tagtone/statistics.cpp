@@ -203,24 +203,10 @@ int mod_command_tagtone_getstats(cmdentry* row, cmd_context* context, char* args
   return 0;
 }
 
-namespace {
-
-// What GETHISTOGRAM finds out about the classes of the first scratch set, in the first block.
-struct grey_summary {
-  int32_t count = 0;
-  uint16_t min = 0, max = 0;
-  double entropy = 0, relative_entropy = 0;
-  double average = 0;
-  std::vector<uint32_t> histogram = std::vector<uint32_t>(grey_values);
-};
-
-}  // namespace
-
-// False without grey values.
-static bool summarize(grey_summary* summary) {
+int mod_command_tagtone_dogethistogram(grey_summary* summary) {
   const extrafield* const grey = volume_getfield_checksize_defpath("Norm", EF_U16);
   const extrafield* const classes = volume_getfield_checksize_defpath("Class", EF_U8);
-  if (!grey) return false;
+  if (!grey) return -1;
   distribution greys;
   {
     const waitbar progress("Histogram", grey->size[2]);
@@ -229,10 +215,10 @@ static bool summarize(grey_summary* summary) {
   }
   greys.find_ends();
   const uint64_t count = greys.total();
-  summary->count = limited(count);
-  std::ranges::transform(greys.counts, summary->histogram.begin(),
+  *summary = {.count = limited(count), .histogram = summary->histogram};
+  std::ranges::transform(greys.counts, summary->histogram,
                          [](uint64_t n) { return static_cast<uint32_t>(n); });
-  if (count == 0) return true;
+  if (count == 0) return 0;
   summary->min = static_cast<uint16_t>(greys.lowest);
   summary->max = static_cast<uint16_t>(greys.highest);
   for (int value = greys.lowest; value <= greys.highest; ++value) {
@@ -244,7 +230,7 @@ static bool summarize(grey_summary* summary) {
   if (greys.highest > greys.lowest) {
     summary->relative_entropy = summary->entropy / std::log2(greys.highest - greys.lowest + 1);
   }
-  return true;
+  return 0;
 }
 
 // Returns what the reply says about it.
@@ -266,12 +252,14 @@ int mod_command_tagtone_gethistogram(cmdentry* row, cmd_context* context, char* 
   extrafield* target = nullptr;
   if (args && parse_getfield_curvol(call.cursor(), &target) != 0) target = nullptr;
 
-  grey_summary found;
-  if (!summarize(&found)) return call.forbid("Statistics collector returned error.");
+  std::vector<uint32_t> histogram(grey_values);
+  grey_summary found = {.histogram = histogram.data()};
+  if (mod_command_tagtone_dogethistogram(&found) != 0)
+    return call.forbid("Statistics collector returned error.");
   if (operation_aborted()) return call.stopped();
-  const char* const status = target ? copy_histogram(found.histogram, target) : "";
+  const char* const status = target ? copy_histogram(histogram, target) : "";
   tcp_printf(context->reply, "303 Histogram: Count=%d Min=%d Max=%d Avg=%.2f H=%.2f Hr=%.4f %s\n",
              found.count, found.min, found.max, found.average, found.entropy, found.relative_entropy, status);
-  rc_set_intarray(context, grey_values, reinterpret_cast<const int32_t*>(found.histogram.data()));
+  rc_set_intarray(context, grey_values, reinterpret_cast<const int32_t*>(histogram.data()));
   return 0;
 }

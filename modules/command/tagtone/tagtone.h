@@ -30,3 +30,13 @@ command_function mod_command_tagtone_norm, mod_command_tagtone_norm2, mod_comman
     mod_command_tagtone_normal_transp, mod_command_tagtone_normal_affin;
 // statistics.cpp
 command_function mod_command_tagtone_getstats, mod_command_tagtone_gethistogram;
+
+// What GETHISTOGRAM finds out about the classes of the first scratch set, in the first block.
+struct grey_summary {
+  int32_t count = 0;
+  uint16_t min = 0, max = 0;
+  double entropy = 0, relative_entropy = 0;
+  double average = 0;
+  uint32_t* histogram = nullptr;  // the caller's, of 65536 numbers
+};
+ZT_API int mod_command_tagtone_dogethistogram(grey_summary* summary);  // -1 without grey values
