@@ -8,8 +8,6 @@ import tempfile
 from volumes import nifti, value
 from zemtal_server import Server, check
 
-RENDERER = "$root.renderer[$root.view.Main.getrenderer(-1)]"
-
 MODES = {
     "Grey": ["VR", "Gradient", "Z-Shade", "Akku-ZSH", "KES", "KE", "MAP"],
     "Class": ["VR", "Gradient", "MAP"],
@@ -32,14 +30,11 @@ def main():
         session = re.match("300 ([0-9a-f]{32}) ", line.reply("SESSION_SHOW"))[1]
         owner = {"Cookie": f"session{server.port:05d}={session}"}
 
-        def picture():
-            status, _, png = server.request("GET", "/View/PNG/0/ByPos/Main/0/0/0", headers=owner)
+        def draw(view="Main"):
+            line.command(f"CECHO ${{$root.view.{view}.changed |= 0x408}}")
+            status, _, png = server.request("GET", f"/View/PNG/0/ByPos/{view}/0/0/0", headers=owner)
             check(status == 200, f"picture: {status}")
             return png
-
-        def draw():
-            line.command("CECHO ${$root.view.Main.changed |= 0x408}")
-            return picture()
 
         def field_names():
             return re.findall(r"303-(\w+) \(", line.reply("FIELD_SHOW ."))
@@ -74,6 +69,19 @@ def main():
             check(draw() != before, f"{kind}: the greys are old")
             line.command("MARKGG_ADD -200")
             check(draw() == before, f"{kind}: the greys are others")
+
+        # Another view draws the same volume in another way.
+        for command in ("VIEW_ADD Other 120 100", "VIEW_SET Other", "! generic/view/present 3d", "! generic/view/type Zemtal",
+                        "! generic/view/mode XYZ"):
+            check(line.command(command)[0][0] == "3", command)
+        before = [draw(view) for view in ("Main", "Other")]
+        line.command("MARKC_CUBE i 0 0 14 31 31 18 0 3")
+        after = [draw(view) for view in ("Main", "Other")]
+        check(after[0] != before[0] and after[1] != before[1], "a view does not show the mark")
+        line.command("MARKC_ALL 0")
+        check([draw(view) for view in ("Main", "Other")] == before, "a view still shows the mark")
+        line.command("VIEW_DEL Other")
+        line.command("VIEW_SET Main")
 
         # Painting with the view, and tags by the renderer's own command, reach the volume and its file.
         line.command("! generic/view/type Class")
