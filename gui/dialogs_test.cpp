@@ -125,6 +125,16 @@ TEST_CASE("what was typed and clicked before a dialog opened is not for it") {
   }
   press_later({GII_DOWN, GII_ENTER});
   CHECK(widget_dropdown(places[0], nullptr, {"one", "two"}) == 1);
+
+  // Nor is a key that is still held.
+  const auto hold_and_choose_no = [](timer_entry*, double) {
+    press(GII_ENTER, evKeyRepeat);
+    press(GII_TAB);
+    press(GII_ENTER);
+    return 0;
+  };
+  MRTimerAdd(0, TIMER_ONCE, hold_and_choose_no, nullptr);
+  CHECK(!widget_check_confirm({}, "Well?", nullptr, nullptr));
 }
 
 TEST_CASE("what ends a dialog besides an answer") {

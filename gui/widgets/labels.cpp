@@ -160,7 +160,7 @@ class button : public ggi_widget {
       return true;
     }
     if (!focused() || (what.key() != ' ' && what.key() != GII_ENTER)) return false;
-    fire(WIDGET_ACTIVATE, &what);
+    if (what.type() == evKeyPress) fire(WIDGET_ACTIVATE, &what);  // a key that is held was meant for others
     return true;
   }
   void pointer_moved(bool) override { changed(); }
@@ -236,6 +236,7 @@ class text_line : public ggi_widget {
     if (what.pressed() == 3) return tell(editor_.paste_selection(screen), what);
     if (!focused()) return false;
     if (what.key() == GII_ENTER) {
+      if (what.type() == evKeyRepeat) return true;
       if (*text()) history_.emplace_back(text());
       recalled_ = history_.size();
       fire(WIDGET_ACTIVATE, &what);

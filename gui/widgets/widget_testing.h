@@ -3,7 +3,6 @@
 
 #include <doctest/doctest.h>
 
-#include <algorithm>
 #include <initializer_list>
 #include <vector>
 
@@ -78,8 +77,8 @@ class test_window {
 };
 
 // Into the queue, for the current window.
-inline void press(uint32_t key) {
-  queued_event queued = {gii_new_event(evKeyPress, 0), nullptr};
+inline void press(uint32_t key, gii_event_type type = evKeyPress) {
+  queued_event queued = {gii_new_event(type, 0), nullptr};
   queued.event.key.symbol = key;
   accept_input_enqueue_event(&queued);
 }
@@ -89,7 +88,7 @@ inline void press_later(std::initializer_list<uint32_t> keys) {
   static std::vector<uint32_t> later;
   later = keys;
   const auto press_all = [](timer_entry*, double) {
-    std::ranges::for_each(later, press);
+    for (const uint32_t key : later) press(key);
     return 0;
   };
   MRTimerAdd(0, TIMER_ONCE, press_all, nullptr);
