@@ -174,6 +174,10 @@ std::string name_of(const sockaddr_storage& peer, socklen_t length) {
 
 // ---- Viewers that log in with their packets ----
 
+session_ptr session_of(std::string_view packet) {
+  return authSessionFindBin(reinterpret_cast<const uint8_t*>(packet.data()) + 8);
+}
+
 // A viewer that is not known yet, or asks to log in again. Waits for the command lock.
 class arrival {
  public:
@@ -186,8 +190,7 @@ class arrival {
       if (type == remote::login && content.size() >= 2 * remote::name_bytes) log_in(content, add);
     });
     if (who || !reply.empty()) return;
-    const auto* const id = reinterpret_cast<const uint8_t*>(packet.data()) + 8;
-    if (const session_ptr session = authSessionFindBin(id)) who = add(session, host_);
+    if (const session_ptr session = session_of(packet)) who = add(session, host_);
   }
 
   void refuse_login() {
@@ -383,25 +386,35 @@ bool remote_view_datagram(int socket, std::string_view datagram, const sockaddr_
                           socklen_t length) {
   if (datagram.size() < remote::header_bytes || !datagram.starts_with(remote::magic)) return false;
   const viewer_handle known = find_peer(address_of(peer, length));
-  if (known && !asks_for_login(datagram)) {
-    remote_viewer_packet(known, datagram);
-    return true;
+  const bool guesses = asks_for_login(datagram);
+  if (!guesses) {
+    if (known) remote_viewer_packet(known, datagram);
+    if (known || !session_of(datagram)) return true;
   }
-  // Confirmations of others cannot wait until the command lock is free.
+  // Confirmations of others cannot wait until the command lock is free, nor who has a session for those who
+  // guess passwords.
   constexpr int most_visitors = 8;
-  static std::atomic<int> visitors = 0;
+  static std::atomic<int> guessing = 0, admitted = 0;
+  std::atomic<int>& visitors = guesses ? guessing : admitted;
   if (visitors >= most_visitors) return true;
   ++visitors;
   const int own_socket = fcntl(socket, F_DUPFD_CLOEXEC, 0);
-  std::thread([=, packet = std::string(datagram)] {
-    try {
-      receive_visitor(own_socket, packet, peer, length);
-    } catch (const std::exception& problem) {
-      debug_printf(log_system, LOG_SEV_ERROR, "Marigold: %s\n", problem.what());
-    }
+  const auto leave = [own_socket, &visitors] {
     close(own_socket);
     --visitors;
-  }).detach();
+  };
+  try {
+    std::thread([=, packet = std::string(datagram)] {
+      try {
+        receive_visitor(own_socket, packet, peer, length);
+      } catch (const std::exception& problem) {
+        debug_printf(log_system, LOG_SEV_ERROR, "Marigold: %s\n", problem.what());
+      }
+      leave();
+    }).detach();
+  } catch (const std::exception&) {  // no thread to be had: the datagram counts as lost
+    leave();
+  }
   return true;
 }
 

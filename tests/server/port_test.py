@@ -8,6 +8,7 @@ import sys
 import threading
 import time
 
+from remote_viewer import login, packet
 from zemtal_server import SECRET, Line, Server, check, wait_until
 
 
@@ -181,6 +182,12 @@ def no_memory_left(server):
             connection.sendall(b"GET /NULL HTTP/1.1\r\n\r\n")
         except OSError:
             pass
+    viewer = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+    viewer.connect(("127.0.0.1", server.port))
+    for _ in range(20):  # fails once nobody listens any more
+        viewer.send(packet(bytes(16), login("jane", "wrong")))
+        time.sleep(0.01)
+    viewer.close()
     check(line.reply("CECHO a") == "303 O.K. a\n", "who is in must be served")
     resource.prlimit(pid, resource.RLIMIT_AS, limits)
     for connection in unlucky:

@@ -78,6 +78,15 @@ def logins(server, line):
         wait_until(lambda: line.command("CECHO ${$root.global.input.mouse.winpos.x}") == ["303 O.K. 30"], "the move")
 
 
+def many_guesses(server, session):
+    """They take turns for seconds; who has a session does not wait for them."""
+    with RemoteViewer(server.port) as guesser:
+        for _ in range(20):
+            guesser.send(login("ann", "wrong"))
+        with RemoteViewer(server.port, session) as viewer:
+            viewer.wait_for(lambda: viewer.pixels, "a picture")
+
+
 def websocket_library(server, cookie):
     address = f"ws://127.0.0.1:{server.port}/Marigold/websocket?main"
 
@@ -139,6 +148,7 @@ def main():
         line.command("PAINT_WINDOW main 200 100 255")
         native_viewers(server, line, bytes.fromhex(session))
         logins(server, line)
+        many_guesses(server, bytes.fromhex(session))
         websocket_library(server, {"Cookie": f"session{server.port:05d}={session}"})
         browser_page(server, line, session)
 
