@@ -412,8 +412,9 @@ bool remote_view_datagram(int socket, std::string_view datagram, const sockaddr_
       }
       leave();
     }).detach();
-  } catch (const std::exception&) {  // no thread to be had: the datagram counts as lost
+  } catch (...) {  // no thread to be had
     leave();
+    throw;
   }
   return true;
 }

@@ -184,12 +184,16 @@ bool is_silent(const tcp_connection& connection) {
 }
 
 void serve(tcp_connection* connection) {
-  try {
-    input_watch watch;
-    while (!(connection->flags & CONN_CLOSE) && !is_silent(*connection)) serve_once(connection, watch);
-  } catch (const std::exception& error) {
-    debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: Connection on fd %d ended: %s.\n", connection->socket,
-                 error.what());
+  input_watch watch;
+  while (!(connection->flags & CONN_CLOSE) && !is_silent(*connection)) {
+    try {
+      serve_once(connection, watch);
+    } catch (const std::exception& error) {
+      if (connection->type == CONN_DATAGRAM) continue;  // as if it had got lost on its way
+      debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: Connection on fd %d ended: %s.\n",
+                   connection->socket, error.what());
+      connection->flags |= CONN_CLOSE;
+    }
   }
   tcp_server& server = *connection->server;
   {
@@ -404,8 +408,11 @@ int tcp_spawn_handler(tcp_connection* connection) {
     return 0;
   } catch (const std::exception& error) {
     connection->has_thread = false;
-    debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: No thread for fd %d: %s.\n", connection->socket,
-                 error.what());
+    static once_a_second due;
+    if (due()) {
+      debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Net: No thread for fd %d: %s.\n", connection->socket,
+                   error.what());
+    }
     return 1;
   }
 }

@@ -127,7 +127,8 @@ int check_login(const tcp_connection& connection, std::string line) {
 
 void refuse(tcp_connection* connection, int code) {
   static once_a_second due;
-  if (code == REPLY_AUTH_FAILED && due()) debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Authentication failed.\n");
+  if (code == REPLY_AUTH_FAILED && due())
+    debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR, "Authentication failed.\n");
   tcp_sayerror(connection->context, code);
   tcp_cb_connection_dead(connection);
   connection->flags |= CONN_CLOSE;

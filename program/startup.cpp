@@ -322,7 +322,8 @@ void run_main_loop() {
     try {
       acceptInputAndRedraw();
     } catch (const std::exception& problem) {
-      debug_printf(log_system, LOG_SEV_CRITICAL, "AIEE - main loop: %s\n", problem.what());
+      static once_a_second due;
+      if (due()) debug_printf(log_system, LOG_SEV_CRITICAL, "AIEE - main loop: %s\n", problem.what());
     }
   }
 }

@@ -167,7 +167,10 @@ def lost_clients(server):
 
 
 def no_memory_left(server):
-    """Who comes while memory is short is let go, or waits; the program lives on."""
+    """Who comes while memory is short is let go, or waits; the program lives on. First, since threads that have ended
+    leave some memory for others."""
+    wait_until(lambda: f":{server.port:04X} " in open("/proc/net/udp", encoding="ascii").read(), "datagrams are not taken")
+    server.line().command("CECHO a")
     pid = server.process.pid
     status = open(f"/proc/{pid}/status", encoding="ascii").read()
     size = int(status.partition("VmSize:")[2].split()[0]) << 10
@@ -217,8 +220,8 @@ def two_clients(server):
 
 def main():
     with Server(sys.argv[1]) as server:
-        for test in (logins, many_guesses, everything_in_one_packet, long_lines, quit_closes, thousand_connections,
-                     no_descriptors_left, no_memory_left, lost_clients, two_clients, unread_replies):
+        for test in (no_memory_left, logins, many_guesses, everything_in_one_packet, long_lines, quit_closes, thousand_connections,
+                     no_descriptors_left, lost_clients, two_clients, unread_replies):
             test(server)
         idle = server.line()  # must not keep the server from ending
     check(idle.rest() == "", "the end of the server ends its connections")
