@@ -120,6 +120,7 @@ void publish_record(voxelfield* v) {
       {"FrameOfReference", v->FrameOfReference, record},
   };
   publish_fields(v->vars, fields);
+  var_add_int(v->vars, "shown", 0);  // set by the scripts that show volumes
 }
 
 }  // namespace
