@@ -58,7 +58,7 @@ constexpr look first_classes[] = {
 };
 
 // Those from 32 on stand for surfaces of the parts of a body; the last one shows grey values on them.
-constexpr int first_surface = 33, grey_surface = 37;
+constexpr int first_surface = 33, grey_surface = 37, left_out = 63;
 constexpr look surface_classes[] = {
     {0.92, 0.040, 88},  // bone
     {0.79, 0.075, 48},  // skin
@@ -77,11 +77,13 @@ look class_color(int c) {
   return {light[c % 5], chroma[c % 3], std::fmod(c * golden_angle, 360)};
 }
 
-// From black to the plain colour, then half the way to white. Shadows keep their colour, so that dark parts
-// can still be told apart.
-look slice_color(const look& plain, int column) {
+// From the darkest tone, a share of the plain colour, to that colour, then half the way to white.
+look slice_color(const look& plain, double darkest, int column) {
   const double up = double(column) / plain_column;
-  if (up <= 1) return {plain.lightness * lightness(up), plain.chroma * std::pow(up, 0.6), plain.hue};
+  if (up <= 1) {
+    return {plain.lightness * mix(darkest, 1, lightness(up)),
+            plain.chroma * mix(darkest, 1, std::pow(up, 0.6)), plain.hue};
+  }
   const double rest = double(column - plain_column) / (columns - 1 - plain_column);
   return {mix(plain.lightness, 1, 0.6 * rest), plain.chroma * (1 - 0.5 * rest), plain.hue};
 }
@@ -113,7 +115,9 @@ look table_color(int row, int column) {
   if (row >= 256) return c == 0 ? unmarked_surface(column) : surface_color(class_color(c), column);
   look plain = class_color(c);
   if (c > 0) plain.chroma = std::max(plain.chroma, 0.13);  // what is marked has to stand out from greys
-  return slice_color(plain, column);
+  // Even what is black in the window shows it: a marked lung has to be seen beside the other one. Only what
+  // 3-D leaves out, such as the air around a head, stays as dark as it is.
+  return slice_color(plain, c == 0 || c == left_out ? 0 : 0.3, column);
 }
 
 // The ground in the middle is black; more is warm, less is cold.
