@@ -40,7 +40,7 @@ static const setting rows[] = {
     {"postflags", fresh.postflags, SETTING_RESET | SETTING_DRAWN},
     {"scalemeup", fresh.scalemeup, SETTING_RESET | SETTING_DRAWN, 1, largest_size},
     {"playdir", fresh.playdir, SETTING_INITIAL | SETTING_SENT},
-    {"playpos", fresh.playpos, SETTING_INITIAL | SETTING_SENT},
+    {"playpos", fresh.playpos, SETTING_INITIAL | SETTING_SENT, 0, 1 << 30},  // it counts on
     {"autonavigate", fresh.autonavigate, SETTING_RESET | SETTING_SENT},
     {"changed", fresh.changed, SETTING_SENT},
     {"drawwhenflags", fresh.drawwhenflags, SETTING_SENT},

@@ -183,7 +183,7 @@ TEST_CASE("scripts write settings within their limits, and views are drawn again
       {view + "stereo.mode", 9, false, false},   {layer + "combinemode", 9, false, false},
       {layer + "frontcut", 4, true, true},       {layer + "gwindow.min", -INFINITY, false, false},
       {layer + "gmark.6.max", 4, true, true},    {layer + "clut.511.opacity", 0, true, true},
-      {layer + "clip.max.2", 7, true, true},
+      {layer + "clip.max.2", 7, true, true},     {view + "playpos", INT_MAX, false, false},
   };
   for (const auto& c : cases) {
     CAPTURE(c.path);
