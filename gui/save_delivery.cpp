@@ -245,6 +245,29 @@ int module_save_move_tempfile_to_uri(const char* temporary, const char* target) 
   return result;
 }
 
+namespace {
+
+// Names can ask for these formats; all others get the plain one.
+const char* picture_maker(const std::string& path) {
+  return path.ends_with(".png") ? "pnmtopng" : path.ends_with(".jpg") ? "pnmtojpeg" : nullptr;
+}
+
+int save_picture(const ggi_colorframe* picture, const std::string& path) {
+  const char* const maker = path.starts_with('|') ? nullptr : picture_maker(path);
+  if (!maker) return ggi_save_colorframe(picture, path.c_str(), nullptr);
+  saved_file file(path.c_str());
+  child_process program;
+  if (!file || !spawn_process({maker, "-quiet"},
+                              {.pipe_in = true, .out = fileno(file.stream()), .log_err = true}, &program)) {
+    return -1;
+  }
+  const std::string input = "/dev/fd/" + std::to_string(program.in);
+  const bool written = ggi_save_colorframe(picture, input.c_str(), nullptr) == 0;
+  return wait_process(program) == 0 && written && file.commit() ? 0 : -1;
+}
+
+}  // namespace
+
 int save_view_picture(view* shown, const char* target) {
   describe(".ppm", nullptr, shown, curvoxelfield);
   extrafield* fields = shown->fields;
@@ -252,7 +275,7 @@ int save_view_picture(view* shown, const char* target) {
       colorframe_from_rasterbuf(extrafield_get_byname(&fields, right_eye.pixels)), ggi_colorframe_free);
   if (!picture) return 1;
   const std::string path = *target == '|' ? target : module_save_get_temppath_for_uri(target);
-  if (ggi_save_colorframe(picture.get(), path.c_str(), nullptr) != 0) return 1;
+  if (save_picture(picture.get(), path) != 0) return 1;
   if (*target == '|' || module_save_move_tempfile_to_uri(path.c_str(), target) == 0) return 0;
   unlink(path.c_str());  // nobody knows where it is
   return 1;

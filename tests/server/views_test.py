@@ -57,6 +57,10 @@ with Server(program, sample=True) as server:
         saved[zoom] = (server.work / "plain.ppm").read_bytes()
         check(saved[zoom] == (server.work / "piped.ppm").read_bytes(), "the same for files and commands")
     check(saved[20] != saved[40] and len(saved[20]) == len(b"P6\n256 256\n255\n") + 3 * 256 * 256, "two pictures")
+    for name, start in (("head.png", b"\x89PNG"), ("head.jpg", b"\xff\xd8\xff")):
+        check(user.line.command(f"VIEW_SAVE {name}") == ["301 O.K."], f"no picture in {name}")
+        check((server.work / name).read_bytes().startswith(start), f"{name} is of another kind")
+    check(user.line.command("VIEW_SAVE /nowhere/head.png")[0].startswith("504 "), "a folder that there is not")
     check(user.line.command("VIEW_SAVE scp://host/x")[0].startswith("504 "), "a way that there is not")
 
     # Buffers that commands delete are there again with the next picture.
