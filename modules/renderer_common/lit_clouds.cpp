@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <type_traits>
 
 #include "modules/renderer_common/lit_kernel.h"
 
@@ -27,7 +28,8 @@ struct ray_lanes {
   alignas(64) lane_values r, g, b;
   alignas(64) lane_values hit_x, hit_y, hit_z;  // the place that the pixel's depth belongs to
   alignas(64) lane_values last;                 // column of the colour table, -1 before there is one
-  alignas(64) double light_x[lanes], light_y[lanes], light_z[lanes];
+  vector3 light[lanes];
+  slope_trail trail[lanes];
 };
 
 struct cloud_scene {
@@ -62,42 +64,26 @@ const hn::Repartition<double, decltype(tag)> real_tag;
 using reals = hn::Vec<decltype(real_tag)>;
 using few_ints = hn::Vec<decltype(narrow_tag)>;  // as many as there are reals
 
-// How much darker the samples are than their colours, in 1/512, as lit_scene::darkness() has it.
-template <int Bytes>
-static HWY_INLINE numbers darkness(const cloud_scene& s, surroundings<Bytes>& around, const ray_lanes& rays,
-                                   int first, numbers share) {
-  const lit_scene& shared = s.shared;
+// A bit for each.
+static HWY_INLINE uint32_t lanes_of(hn::Mask<decltype(tag)> mask) {
+  uint8_t bits[8] = {};  // as many as are written at least
+  hn::StoreMaskBits(tag, mask, bits);
+  return bits[0] | static_cast<uint32_t>(bits[1]) << 8;
+}
+
+// How much darker the samples are than their colours, in 1/512. Only those with a large share are worth a
+// look.
+template <class T>
+static numbers darkness(const cloud_scene& s, ray_lanes& rays, int first, numbers share) {
+  alignas(64) uint32_t dark[lanes] = {};
   const auto lit = hn::Gt(share, hn::Set(unsigned_tag, faint_share - 1));
-  if (shared.instance.opacity <= 0 || hn::AllFalse(unsigned_tag, lit)) return hn::Zero(unsigned_tag);
-  const place changes = around.changes(shared.settings.gradient_distance);
-  const double* const scale = shared.what.volume->scale;
-  alignas(64) lane_values x, y, z, facing;
-  hn::Store(changes.x, tag, x);
-  hn::Store(changes.y, tag, y);
-  hn::Store(changes.z, tag, z);
-  for (size_t i = 0; i < hn::Lanes(tag); i += hn::Lanes(real_tag)) {
-    const auto along = [i](const int32_t* values, double length) HWY_ATTR {
-      return hn::Mul(hn::PromoteTo(real_tag, hn::Load(narrow_tag, values + i)),
-                     hn::Set(real_tag, 1 / length));
-    };
-    const auto light = [i, first](const double* values)
-                           HWY_ATTR { return hn::Load(real_tag, values + first + i); };
-    const reals a = along(x, scale[0]), b = along(y, scale[1]), c = along(z, scale[2]);
-    const reals size = hn::Sqrt(hn::Add(hn::Add(hn::Mul(a, a), hn::Mul(b, b)), hn::Mul(c, c)));
-    const reals cosine = hn::Add(hn::Add(hn::Mul(hn::Div(a, size), light(rays.light_x)),
-                                         hn::Mul(hn::Div(b, size), light(rays.light_y))),
-                                 hn::Mul(hn::Div(c, size), light(rays.light_z)));
-    // What has no direction counts as one along x.
-    const auto has_direction = hn::Gt(size, hn::Zero(real_tag));
-    const reals part = hn::IfThenElse(has_direction, cosine, light(rays.light_x));
-    const reals most = hn::Set(real_tag, 512);
-    hn::Store(hn::DemoteTo(narrow_tag, hn::Min(hn::Abs(hn::Mul(most, part)), most)), narrow_tag, facing + i);
+  for (uint32_t left = lanes_of(hn::RebindMask(tag, lit)); left != 0; left &= left - 1) {
+    const int lane = std::countr_zero(left), i = first + lane;
+    dark[lane] =
+        s.shared.darkness(static_cast<const T*>(s.fields.between.data), {rays.x[i], rays.y[i], rays.z[i]},
+                          {rays.step_x[i], rays.step_y[i], rays.step_z[i]}, rays.light[i], &rays.trail[i]);
   }
-  constexpr int32_t black = 512, enough = black << 10;
-  const ints away = hn::Sub(hn::Set(tag, 512), hn::Load(tag, facing));
-  const ints strength = hn::Set(tag, std::min(shared.instance.opacity, enough));
-  const ints dark = hn::Min(hn::ShiftRight<10>(hn::Mul(away, strength)), hn::Set(tag, black));
-  return hn::IfThenElseZero(lit, hn::BitCast(unsigned_tag, dark));
+  return hn::Load(unsigned_tag, dark);
 }
 
 // Over what shows nothing, each ray as far as it can.
@@ -135,13 +121,6 @@ static void step(ray_lanes& rays) {
 struct layer {
   numbers r, g, b, taken;
 };
-
-// A bit for each.
-static HWY_INLINE uint32_t lanes_of(hn::Mask<decltype(tag)> mask) {
-  uint8_t bits[8] = {};  // as many as are written at least
-  hn::StoreMaskBits(tag, mask, bits);
-  return bits[0] | static_cast<uint32_t>(bits[1]) << 8;
-}
 
 // As integrated_alpha() has it.
 static HWY_INLINE few_ints integrated_alphas(few_ints alpha, double share_of_each) {
@@ -197,6 +176,7 @@ static void integrate(const clut_color* colors, const int32_t* left, uint32_t ra
 
 template <int RecordBytes, int ValueBytes, int BetweenBytes, bool Between, bool Integrated>
 static void go(const cloud_scene& s, ray_lanes& rays) {
+  using densities = std::conditional_t<BetweenBytes == 2, uint16_t, uint8_t>;
   constexpr int steps_between_looks = 4;
   const scene& what = s.shared.what;
   const size_t count = static_cast<size_t>(what.slice) * what.size[2];
@@ -228,8 +208,7 @@ static void go(const cloud_scene& s, ray_lanes& rays) {
       const ints first_color = hn::GatherIndex(tag, looks, look);
       const numbers opacity = hn::BitCast(unsigned_tag, hn::GatherIndex(tag, looks + 1, look));
 
-      surroundings<BetweenBytes> around(what, between, at);
-      const numbers value = Between ? around.value() : values.at(voxel);
+      const numbers value = Between ? interpolate(what, between, at) : values.at(voxel);
       const ints column = hn::BitCast(tag, columns.at(hn::BitCast(tag, value)));
       const auto* const parts = reinterpret_cast<const int32_t*>(colors);
       const ints part = hn::ShiftLeft<1>(hn::Add(first_color, column));
@@ -287,7 +266,7 @@ static void go(const cloud_scene& s, ray_lanes& rays) {
       }
 
       const numbers weight = Integrated ? hn::Set(unsigned_tag, all_light) : share;
-      const numbers dark = darkness(s, around, rays, i, Integrated ? next.taken : share);
+      const numbers dark = darkness<densities>(s, rays, i, Integrated ? next.taken : share);
       const auto add = [&](int32_t* sum, numbers channel) HWY_ATTR {
         const numbers darker = hn::Sub(channel, hn::ShiftRight<9>(hn::Mul(channel, dark)));
         const numbers more = hn::ShiftRight<15>(hn::Mul(darker, weight));
@@ -369,10 +348,7 @@ void lit_clouds::trace(std::span<const ray> rays, rpix* pixels, rvox* hits) cons
     together.steps[i] = shared_.what.steps_inside(each.position, each.step) + 1;
     together.left[i] = all_light;
     together.last[i] = -1;
-    const vector3 light = shared_.light_for(each);
-    together.light_x[i] = light.x;
-    together.light_y[i] = light.y;
-    together.light_z[i] = light.z;
+    together.light[i] = shared_.light_for(each);
   }
   HWY_DYNAMIC_DISPATCH(clouds_between::trace)
   ({shared_, fields_, columns_, empty_, looks_.data(), next_visible_.data()}, together);

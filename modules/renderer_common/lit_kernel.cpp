@@ -34,15 +34,10 @@ lit_scene::lit_scene(const scene& the_scene, const camera& from, const lit_setti
       fading(instance.light >= 1 ? 1.0 / 256 / instance.light : 1),
       depth_of(from, false),
       reaches_all(farthest_depth(the_scene, depth_of) <= depth_limit),
-      view_{from.right, from.down, from.turned_direction} {}
-
-uint32_t lit_scene::darkness(const vector3& differences, const vector3& light) const {
-  const int64_t strength = instance.opacity;
-  if (strength <= 0) return 0;
-  const double facing = std::abs(512 * dot(normalized(gradient(differences)), light));
-  const int away = facing < 512 ? 512 - static_cast<int>(facing) : 0;
-  return static_cast<uint32_t>(std::min<int64_t>(away * strength >> 10, 512));
-}
+      view_{from.right, from.down, from.turned_direction},
+      inverse_scale_{static_cast<float>(1 / what.volume->scale[0]),
+                     static_cast<float>(1 / what.volume->scale[1]),
+                     static_cast<float>(1 / what.volume->scale[2])} {}
 
 vector3 lit_scene::light_for(const ray& start) const {
   if (instance.lightmode == LIGHT_PARALLEL) return view_.forward;

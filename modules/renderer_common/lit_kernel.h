@@ -8,7 +8,8 @@
 //     int row_of(int record) const;                 // of the colour table
 //     uint32_t value(ptrdiff_t voxel) const;
 //     uint32_t value_at(const rvox& place) const;   // what surfaces are made of, between voxels
-//     uint32_t density(ptrdiff_t voxel) const;      // the same at a voxel
+//     const T* densities() const;                   // the same at the voxels, as bytes or 16 bits
+//     uint32_t density(ptrdiff_t voxel) const;      // one of them
 //     const uint16_t* columns() const;              // of the colour table, by value
 //     const uint16_t* columns_between() const;      // by value_at and density
 //     clut_color packed_color(ptrdiff_t voxel) const;  // what the mode "RGB" shows
@@ -22,6 +23,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 #include <span>
 #include <utility>
@@ -30,6 +32,7 @@
 #include "modules/renderer_common/leaps.h"
 #include "modules/renderer_common/light.h"
 #include "modules/renderer_common/scene.h"
+#include "modules/renderer_common/slope.h"
 
 enum lit_mode : int {
   LIT_GRADIENT,
@@ -48,10 +51,12 @@ enum lit_mode : int {
 };
 extern const char* const greymodes3d[];  // their names
 
+constexpr int32_t one_voxel = 65536;
+
 // What commands set for all instances of a module's renderer.
 struct lit_settings {
-  int32_t gradient_distance = 65536;  // 16.16 voxels
-  double groove_depth = -1;           // none below 0
+  int32_t gradient_distance = one_voxel;  // 16.16
+  double groove_depth = -1;               // none below 0
 };
 
 // The weights of neighbours by their squared distance.
@@ -72,7 +77,21 @@ struct lit_scene {
     return {differences.x * (1 / scale[0]), differences.y * (1 / scale[1]), differences.z * (1 / scale[2])};
   }
   // How much darker a sample is than its colour, in 1/512: the less a surface faces the light, the more.
-  uint32_t darkness(const vector3& differences, const vector3& light) const;
+  // Inside of bodies directions are only noise, so half of what the ray knew a step before counts, too.
+  template <class T>
+  [[gnu::always_inline]] uint32_t darkness(const T* densities, const rvox& at, const rvox& step,
+                                           const vector3& light, slope_trail* trail) const {
+    if (instance.opacity <= 0) return 0;
+    slope here = settings.gradient_distance != one_voxel
+                     ? slope_over(what, densities, settings.gradient_distance, at)
+                 : instance.finestep == 0 ? slope_between_voxels<true>(what, densities, at)
+                                          : slope_between_voxels<false>(what, densities, at);
+    if (trail->next == at) {
+      here = {here.x + trail->kept.x / 2, here.y + trail->kept.y / 2, here.z + trail->kept.z / 2};
+    }
+    *trail = {moved(at, step, 1), here};
+    return darkness(here, light);
+  }
   // Of the colour table, for the voxels of a class record.
   template <class Voxels>
   int row_of(const Voxels& voxels, int record) const {
@@ -99,7 +118,19 @@ struct lit_scene {
   const bool reaches_all;  // nothing in the volume lies so deep that rays end there
 
  private:
+  uint32_t darkness(const slope& surface, const vector3& light) const {
+    const float x = surface.x * inverse_scale_[0], y = surface.y * inverse_scale_[1],
+                z = surface.z * inverse_scale_[2];
+    const float size = std::sqrt(x * x + y * y + z * z);
+    if (size == 0) return 0;
+    const float along =
+        x * static_cast<float>(light.x) + y * static_cast<float>(light.y) + z * static_cast<float>(light.z);
+    const int away = 512 - static_cast<int>(std::min(std::abs(along / size) * 512, 512.0F));
+    return static_cast<uint32_t>(std::min<int64_t>(int64_t{away} * instance.opacity >> 10, 512));
+  }
+
   const light_frame view_;
+  const float inverse_scale_[3];
 };
 
 constexpr int surface_alpha = 0x8000;       // of the colour table: surfaces lie where it is passed

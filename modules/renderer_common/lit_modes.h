@@ -335,9 +335,8 @@ class lit_ray {
   }
 
   // The less a surface faces the light, the darker it gets.
-  clut_color darkened(const clut_color& color) const {
-    if (shared_.instance.opacity <= 0) return color;
-    const uint32_t dark = shared_.darkness(differences_around(at_), light_);
+  clut_color darkened(const clut_color& color) {
+    const uint32_t dark = shared_.darkness(voxels_.densities(), at_, step_, light_, &trail_);
     const auto darker = [dark](uint16_t channel) {
       return static_cast<uint16_t>(channel - (channel * dark >> 9));
     };
@@ -417,6 +416,7 @@ class lit_ray {
   rvox& hit_;
   uint16_t red_ = 0, green_ = 0, blue_ = 0, alpha_ = 0;
   int left_ = all_light;
+  slope_trail trail_;
   int last_column_ = -1;
   int state_ = 0;  // of surfaces: INSIDE one; of clouds: the largest share yet
 };

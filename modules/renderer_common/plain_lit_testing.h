@@ -61,6 +61,8 @@ struct lit_walk {
   int row = s.volume->classmap[0] + inverted;
   rvox p = {}, step = {};
   vector3 light = {};
+  rvox lit = rvox_novox;  // the last place that the light fell on
+  std::array<float, 3> kept = {};
 
   uint32_t v(int dx = 0, int dy = 0, int dz = 0) const {
     return between_voxels(f.density, s.volume->size.v, {p.x + dx, p.y + dy, p.z + dz});
@@ -138,10 +140,63 @@ struct lit_walk {
   int shade(const vector3& g, double factor) const {
     return static_cast<int>(std::min(std::abs(std::trunc(factor * dot(unit_or_x(g), light))), 511.0));
   }
-  void darken(int* color, int64_t share) const {
+  // Over some voxels around, each of which counts by how near it lies to those that would be interpolated.
+  std::array<float, 3> slope_here() const {
+    if (distance != 65536) {
+      const auto change = [this](int x, int y, int z) { return float(v(x, y, z)) - float(v(-x, -y, -z)); };
+      return {change(distance, 0, 0), change(0, distance, 0), change(0, 0, distance)};
+    }
+    const std::vector<float> weights =
+        r.finestep == 0 ? std::vector<float>{3, 6, 8, 6, 3} : std::vector<float>{1, 2, 1};
+    const int reach = static_cast<int>(weights.size()) / 2,
+              places[] = {p.x - 0x8000, p.y - 0x8000, p.z - 0x8000};
+    // Of the voxel that lies so far from the one before the place.
+    const auto share = [&](int axis, int voxel, bool steep) {
+      const float part = static_cast<float>(places[axis] & 0xffff) / 65536;
+      float sum = 0;
+      for (int i = -reach; i <= reach; ++i) {
+        const float weight = weights[i + reach] * (steep ? float(i) : 1);
+        if (voxel == i) sum += weight * (1 - part);
+        if (voxel == i + 1) sum += weight * part;
+      }
+      return sum;
+    };
+    const auto density = [&](int x, int y, int z) {
+      const int voxel[] = {x, y, z};
+      int at[3];
+      for (int i = 0; i < 3; ++i) at[i] = std::clamp((places[i] >> 16) + voxel[i], 0, s.volume->size[i] - 1);
+      return static_cast<float>(f.density(at[0], at[1], at[2]));
+    };
+    std::array<float, 3> result = {};
+    for (int x = -reach; x <= reach + 1; ++x) {
+      float along[3] = {};
+      for (int y = -reach; y <= reach + 1; ++y) {
+        float sum = 0, change = 0;
+        for (int z = -reach; z <= reach + 1; ++z) {
+          sum += density(x, y, z) * share(2, z, false);
+          change += density(x, y, z) * share(2, z, true);
+        }
+        along[0] += sum * share(1, y, false);
+        along[1] += sum * share(1, y, true);
+        along[2] += change * share(1, y, false);
+      }
+      for (int i = 0; i < 3; ++i) result[i] += along[i] * share(0, x, i == 0);
+    }
+    return result;
+  }
+  // What was found a step before counts half.
+  void darken(int* color, int64_t share) {
     if (r.opacity <= 0 || share < 32) return;
-    const double facing = std::trunc(512 * dot(unit_or_x(difference_around(p)), light));
-    const int64_t away = std::max<int64_t>(512 - static_cast<int64_t>(std::abs(facing)), 0);
+    std::array<float, 3> here = slope_here();
+    const bool goes_on = p == rvox{lit.x + step.x, lit.y + step.y, lit.z + step.z};
+    for (int i = 0; i < 3; ++i) here[i] += goes_on ? kept[i] / 2 : 0;
+    kept = here;
+    lit = p;
+    for (int i = 0; i < 3; ++i) here[i] *= static_cast<float>(1 / s.volume->scale[i]);
+    const float size = std::sqrt(here[0] * here[0] + here[1] * here[1] + here[2] * here[2]);
+    if (size == 0) return;
+    const float along = here[0] * float(light.x) + here[1] * float(light.y) + here[2] * float(light.z);
+    const int64_t away = 512 - static_cast<int64_t>(std::min(std::abs(along / size) * 512, 512.0F));
     const int64_t dark = std::min<int64_t>((away * r.opacity) >> 10, 512);
     for (int i = 0; i < 3; ++i) color[i] -= static_cast<int>((color[i] * dark) >> 9);
   }

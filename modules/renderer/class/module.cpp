@@ -27,7 +27,8 @@ class tagged_voxels {
   static value_span values_between(const brick_range& part) { return {part.class_min, part.class_max}; }
   uint32_t value(ptrdiff_t voxel) const { return what_.norm[voxel] & 0xfff; }
   uint32_t value_at(const rvox& place) const { return interpolated(what_, what_.classes, place); }
-  uint32_t density(ptrdiff_t voxel) const { return what_.classes[voxel]; }
+  const uint8_t* densities() const { return what_.classes; }
+  uint32_t density(ptrdiff_t voxel) const { return densities()[voxel]; }
   const uint16_t* columns() const { return what_.columns; }
   const uint16_t* columns_between() const { return what_.byte_columns.data(); }
   cloud_fields clouds() const {

@@ -43,6 +43,32 @@ TEST_CASE_FIXTURE(grey_world, "clouds of grey values look the same on every kind
   each_processor([this] { return compare(); });
 }
 
+TEST_CASE_FIXTURE(grey_world, "bodies are lit as their surfaces are, however deep rays go") {
+  matrix_make_turnmatrix(0, 0, 0, volume->turn);
+  voxel_make_matrix(volume);
+  const auto norm = volume_block<uint16_t>(volume, "Norm");
+  each_position(volume->size, [&](const ef_vector& p) { norm(p[0], p[1], p[2]) = p[1] < 5 ? 0 : 60000; });
+  for (int i = 0; i < 512 * 512; ++i) {
+    instance->clut[i] = {0xffff, 0xffff, 0xffff, static_cast<uint16_t>(i % 512 > 250 ? 0x4000 : 0)};
+  }
+  for (clut_class& record : instance->classes) record.opacity = 0xffff;
+  instance->opacity = 1024;
+  instance->flags = RENDERER_NOACCEL;
+  look_from({0, -1, 0});
+  for (const int mode : {10, 11}) {
+    for (const int finestep : {0, 1}) {
+      CAPTURE(mode);
+      CAPTURE(finestep);
+      instance->rendermodenum = mode;
+      instance->finestep = finestep;
+      CHECK(compare() > 0);
+      const rpix middle = picture<rpix>(instance->fields, "RB right")(where->width / 2, where->height / 2);
+      CHECK(middle.a > 0xe000);
+      CHECK(middle.r > 0.97 * middle.a);
+    }
+  }
+}
+
 TEST_CASE_FIXTURE(grey_world, "normals of grey values with grooves and other distances") {
   for (const auto& [command, value] : {std::pair("FS_GRADPLACE", "30000"), std::pair("FS_GROOVE", "0.4")}) {
     where->changed = 0;

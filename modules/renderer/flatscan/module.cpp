@@ -22,7 +22,8 @@ class grey_voxels {
   int row_of(int record) const { return what_.volume->classmap[record]; }
   uint32_t value(ptrdiff_t voxel) const { return what_.norm[voxel]; }
   uint32_t value_at(const rvox& place) const { return interpolated(what_, what_.norm, place); }
-  uint32_t density(ptrdiff_t voxel) const { return value(voxel); }
+  const uint16_t* densities() const { return what_.norm; }
+  uint32_t density(ptrdiff_t voxel) const { return densities()[voxel]; }
   const uint16_t* columns() const { return what_.columns; }
   const uint16_t* columns_between() const { return what_.columns; }
   cloud_fields clouds() const {

@@ -18,7 +18,8 @@ class depth_voxels {
   int row_of(int record) const { return record; }
   uint32_t value(ptrdiff_t voxel) const { return what_.depth[voxel]; }
   uint32_t value_at(const rvox& place) const { return interpolated(what_, what_.depth, place); }
-  uint32_t density(ptrdiff_t voxel) const { return value(voxel); }
+  const uint8_t* densities() const { return what_.depth; }
+  uint32_t density(ptrdiff_t voxel) const { return densities()[voxel]; }
   const uint16_t* columns() const { return what_.byte_columns.data(); }
   const uint16_t* columns_between() const { return columns(); }
   clut_color packed_color(ptrdiff_t voxel) const {
