@@ -50,6 +50,7 @@ template <bool Wide, class T>
 [[gnu::always_inline]] inline slope slope_between_voxels(const scene& what, const T* field, const rvox& at) {
   using axis = slope_axis<Wide>;
   using row_floats = typename slope_row<Wide, float>::type;
+  using row_numbers = typename slope_row<Wide, int32_t>::type;
   using row_values = typename slope_row<Wide, T>::type;
   const axis x(at.x), y(at.y), z(at.z);
   const auto inside = [&what](int voxel, int direction) {
@@ -70,7 +71,9 @@ template <bool Wide, class T>
       } else {
         for (int i = 0; i < axis::lanes; ++i) values[i] = row[inside(x.first + i, 0)];
       }
-      const row_floats each = __builtin_convertvector(values, row_floats);
+      // By way of whole numbers, for which processors have instructions.
+      const row_floats each =
+          __builtin_convertvector(__builtin_convertvector(values, row_numbers), row_floats);
       sum += each * z.sum[k];
       change += each * z.change[k];
     }
