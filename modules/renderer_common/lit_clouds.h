@@ -26,6 +26,18 @@ class lit_clouds {
              const uint16_t* columns, const leap_table& empty);
   void trace(std::span<const ray> rays, rpix* pixels, rvox* hits) const;
 
+  // A ray will look at that place soon.
+  void expect(const rvox& at) const {
+    const ptrdiff_t voxel = shared_.what.element(at);
+    const auto fetch = [&](const number_field& field, ptrdiff_t element) {
+      __builtin_prefetch(static_cast<const char*>(field.data) + element * field.element_bytes);
+    };
+    fetch(fields_.records, voxel);
+    for (const ptrdiff_t row : {ptrdiff_t{0}, shared_.what.row})
+      for (const ptrdiff_t slice : {ptrdiff_t{0}, shared_.what.slice})
+        fetch(fields_.between, voxel + row + slice);
+  }
+
   struct look {
     uint32_t first_color;  // of its row in the colour table
     uint32_t opacity;      // or hidden_record

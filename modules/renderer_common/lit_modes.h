@@ -505,7 +505,18 @@ void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) co
   rays = rays.first(count);
   if (what.distances) leap_together(what, rays, {.farthest = Voxels::farthest_leap});
   if (most_opaque_) return most_opaque_->trace(rays, pixels, hits);
-  if (clouds_) return some_at_once(rays, [&](auto some) { clouds_->trace(some, pixels, hits); });
+  if (clouds_) {
+    // The memory of all rays comes while the first ones go on.
+    size_t left = 0;
+    for (const ray& each : rays) {
+      const int steps = what.steps_to_something(empty_, each.position, each.step);
+      if (steps < 0) continue;
+      rays[left] = each;
+      rays[left].position = moved(each.position, each.step, steps);
+      clouds_->expect(rays[left++].position);
+    }
+    return some_at_once(rays.first(left), [&](auto some) { clouds_->trace(some, pixels, hits); });
+  }
   if (shared_.mode > LIT_RGB) return;
   if (surfaces_) find_together(what, rays, *surfaces_);
   const auto trace_one = modes[shared_.mode];
