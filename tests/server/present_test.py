@@ -90,12 +90,15 @@ def main():
         owner = {"Cookie": f"session{server.port:05d}={session}"}
         line.command("CECHO ${$root.view.Main.size.x = 200, $root.view.Main.size.y = 200, $root.view.Main.viewflags |= 2}")
 
-        def show(kind, macro="present"):
-            check(line.command(f"! generic/view/{macro} {kind}")[0].startswith("303 "), kind)
+        def picture_now():
             line.command("CECHO ${$root.view.Main.changed |= 0x408}")
             status, _, picture = server.request("GET", "/View/PNG/0/ByPos/Main/0/0/0", headers=owner)
-            check(status == 200, f"{kind}: {status}")
+            check(status == 200, f"no picture: {status}")
             return rows(picture)
+
+        def show(kind, macro="present"):
+            check(line.command(f"! generic/view/{macro} {kind}")[0].startswith("303 "), kind)
+            return picture_now()
 
         for name, grey in (("ct", ct), ("labels", labels)):
             path = f"{folder}/{name}.nii"
@@ -114,8 +117,7 @@ def main():
                 # On to the slice with the bone.
                 world = {"x": -26, "y": -26, "z": 26}[direction]
                 line.command(f"CECHO ${{$root.view.Main.cam.pos.{direction} = {world}.0}}")
-                line.command("CECHO ${$root.view.Main.changed |= 0x408}")
-                picture = rows(server.request("GET", "/View/PNG/0/ByPos/Main/0/0/0", headers=owner)[2])
+                picture = picture_now()
                 flesh, bone = brightness(picture, 0.5, 0.55), brightness(picture, *place)
                 check(abs(bone - flesh) > 20, f"{name}, {kind}: bone {bone}, flesh {flesh}")
             check(value(line, "$root.view.Main.camgeometry") == "4", "slices have a camera of their own")
@@ -134,8 +136,9 @@ def main():
 
         # A ball that is marked in a new volume, without any greys.
         line.command("VOL_ADD marks 40 40 40")
+        check(not any(map(any, show("3d"))), "something shows of an empty volume")
         line.command("MARKC_SPHERE i 20 20 20 10 10 10 0 1")
-        ball, cut = show("3d"), show("axial")
+        ball, cut = picture_now(), show("axial")
         check(brightness(ball, 0.5, 0.5) > 60 and brightness(ball, 0.1, 0.9) < 30, "no ball")
         check(brightness(cut, 0.5, 0.5) > 60 and cut[100][300:303] != cut[100][30:33], "no marks in a slice")
 
@@ -194,8 +197,7 @@ def main():
         show("3d")
         for lowest, highest, seen in ((-9000, -8000, True), (-9000, 9000, False)):
             check(line.command(f"CLUT_ALPHA -g 0-255 {lowest} {highest} 0") == ["301 O.K."], "the opacity")
-            line.command("CECHO ${$root.view.Main.changed |= 0x408}")
-            picture = rows(server.request("GET", "/View/PNG/0/ByPos/Main/0/0/0", headers=owner)[2])
+            picture = picture_now()
             check((brightness(picture, 0.5, 0.5) > 30) == seen, f"opacity 0 from {lowest} to {highest}")
 
         # Several slices in one picture are seen whole: with flesh in the middle of each and black between them.
