@@ -91,8 +91,10 @@ class file_list : public ggi_widget {
 
   bool event(const widget_event& what) override {
     if (what.pressed() == 1) {
-      select((what.pointer.y - area().y) / row_height(), what);
-      if (what.pointer.clicks == 2 && selected()) fire(WIDGET_ACTIVATE, &what);
+      const int row = (what.pointer.y - area().y) / row_height();
+      select(row, what);
+      if (what.pointer.clicks == 2 && selected() && row == static_cast<int>(selected_))
+        fire(WIDGET_ACTIVATE, &what);
       return true;
     }
     if (!focused()) return false;
