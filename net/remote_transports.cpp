@@ -404,14 +404,14 @@ bool remote_view_datagram(int socket, std::string_view datagram, const sockaddr_
     --visitors;
   };
   try {
-    std::thread([=, packet = std::string(datagram)] {
+    tcp_spawn(&command_server, [=, packet = std::string(datagram)] {
       try {
         receive_visitor(own_socket, packet, peer, length);
       } catch (const std::exception& problem) {
         debug_printf(log_system, LOG_SEV_ERROR, "Marigold: %s\n", problem.what());
       }
       leave();
-    }).detach();
+    });
   } catch (...) {  // no thread to be had
     leave();
     throw;

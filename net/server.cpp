@@ -203,9 +203,17 @@ void serve(tcp_connection* connection) {
   connection->role.reset();  // others may use the socket as long as it is there
   close_after_last_reply(connection->socket);
   free_connection(connection);
-  const std::lock_guard guard(server.mutex);
-  --server.threads;
-  server.thread_ended.notify_all();  // within the lock: the server may go as soon as it is free
+}
+
+// With the server's lock held.
+void start_thread(tcp_server* server, std::function<void()> work) {
+  std::thread([server, work = std::move(work)] {
+    work();
+    const std::lock_guard guard(server->mutex);
+    --server->threads;
+    server->thread_ended.notify_all();  // within the lock: the server may go as soon as it is free
+  }).detach();
+  ++server->threads;
 }
 
 void log_new_connection(const tcp_connection& connection) {
@@ -403,8 +411,7 @@ int tcp_spawn_handler(tcp_connection* connection) {
   const std::lock_guard guard(server.mutex);
   try {
     connection->has_thread = true;
-    std::thread(serve, connection).detach();
-    ++server.threads;
+    start_thread(&server, [connection] { serve(connection); });
     return 0;
   } catch (const std::exception& error) {
     connection->has_thread = false;
@@ -415,6 +422,11 @@ int tcp_spawn_handler(tcp_connection* connection) {
     }
     return 1;
   }
+}
+
+void tcp_spawn(tcp_server* server, std::function<void()> work) {
+  const std::lock_guard guard(server->mutex);
+  start_thread(server, std::move(work));
 }
 
 int tcp_connection_enlarge_if_full(tcp_connection* connection) {

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <thread>
 
@@ -24,7 +25,7 @@ struct tcp_server {
   int multicast_listen = -1;  // its connection closes it
   int multicast_port = 1104;
   std::thread acceptor;
-  int threads = 0;  // that serve connections
+  int threads = 0;  // that serve somebody
   // Who asks for nothing goes: descriptors are few. Those that have logged in to a line may be silent.
   std::chrono::milliseconds longest_silence{60000};
   std::atomic<bool> crowded = false;  // clients wait for the descriptors of others
@@ -42,6 +43,8 @@ ZT_API int tcp_exit(tcp_server* server);
 ZT_API tcp_connection* tcp_newconnection(tcp_server* server, int socket, uint32_t type);
 ZT_API int tcp_close(tcp_server* server, tcp_connection* connection);
 ZT_API int tcp_spawn_handler(tcp_connection* connection);
+// Serves somebody without a connection on a thread, for which tcp_exit waits, too. Throws when there is none.
+void tcp_spawn(tcp_server* server, std::function<void()> work);
 ZT_API int tcp_connection_enlarge_if_full(tcp_connection* connection);
 ZT_API int tcp_connection_nextdataset(tcp_connection* connection);
 ZT_API void tcp_cb_connection_dead(tcp_connection* connection);
