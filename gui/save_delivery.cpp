@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -21,6 +22,7 @@
 #include "core/process.h"
 #include "gui/recording.h"
 #include "images/colorframe.h"
+#include "images/encode_picture.h"
 #include "language/command.h"
 #include "language/command_line.h"
 #include "language/save_plugins.h"
@@ -245,28 +247,23 @@ int module_save_move_tempfile_to_uri(const char* temporary, const char* target) 
   return result;
 }
 
-namespace {
-
-// Names can ask for these formats; all others get the plain one.
-const char* picture_maker(const std::string& path) {
-  return path.ends_with(".png") ? "pnmtopng" : path.ends_with(".jpg") ? "pnmtojpeg" : nullptr;
-}
-
-int save_picture(const ggi_colorframe* picture, const std::string& path) {
-  const char* const maker = path.starts_with('|') ? nullptr : picture_maker(path);
-  if (!maker) return ggi_save_colorframe(picture, path.c_str(), nullptr);
-  saved_file file(path.c_str());
-  child_process program;
-  if (!file || !spawn_process({maker, "-quiet"},
-                              {.pipe_in = true, .out = fileno(file.stream()), .log_err = true}, &program)) {
+// Names can ask for PNG and JPEG; all others get the plain format.
+static int save_picture(const ggi_colorframe& frame, const std::string& path) {
+  const bool png = path.ends_with(".png");
+  if (path.starts_with('|') || !(png || path.ends_with(".jpg")))
+    return ggi_save_colorframe(&frame, path.c_str(), nullptr);
+  rgb_picture picture;
+  picture.resize(frame.width, frame.height);
+  uint8_t* sample = picture.samples.data();
+  for (const ggi_color& pixel : std::span(frame.pixels, picture.samples.size() / 3))
+    for (const uint16_t channel : {pixel.r, pixel.g, pixel.b}) *sample++ = static_cast<uint8_t>(channel >> 8);
+  std::string data;
+  constexpr int usual_compression = 50, quality = 90;
+  if (!(png ? encode_png(picture, usual_compression, &data) : encode_jpeg(picture, quality, 0, &data)))
     return -1;
-  }
-  const std::string input = "/dev/fd/" + std::to_string(program.in);
-  const bool written = ggi_save_colorframe(picture, input.c_str(), nullptr) == 0;
-  return wait_process(program) == 0 && written && file.commit() ? 0 : -1;
+  saved_file file(path.c_str());
+  return file && fwrite(data.data(), 1, data.size(), file.stream()) == data.size() && file.commit() ? 0 : -1;
 }
-
-}  // namespace
 
 int save_view_picture(view* shown, const char* target) {
   describe(".ppm", nullptr, shown, curvoxelfield);
@@ -275,7 +272,7 @@ int save_view_picture(view* shown, const char* target) {
       colorframe_from_rasterbuf(extrafield_get_byname(&fields, right_eye.pixels)), ggi_colorframe_free);
   if (!picture) return 1;
   const std::string path = *target == '|' ? target : module_save_get_temppath_for_uri(target);
-  if (save_picture(picture.get(), path) != 0) return 1;
+  if (save_picture(*picture, path) != 0) return 1;
   if (*target == '|' || module_save_move_tempfile_to_uri(path.c_str(), target) == 0) return 0;
   unlink(path.c_str());  // nobody knows where it is
   return 1;

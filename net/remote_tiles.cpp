@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "core/parallel.h"
-#include "net/encode_picture.h"
+#include "images/encode_picture.h"
 #include "net/remote_packets.h"
 
 namespace {

@@ -1,4 +1,4 @@
-// Pictures on their way to a browser: copies with 8 bits a channel, and how they become PNG and JPEG.
+// Pictures with 8 bits a channel, and how they become PNG and JPEG.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-#include "net/encode_picture.h"
+#include "images/encode_picture.h"
 
 #include <doctest/doctest.h>
 
