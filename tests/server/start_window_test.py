@@ -117,3 +117,9 @@ with Server(sys.argv[1]) as server:
     # Without a screen the window takes the size of a page that shows it.
     line.command("! generic/view/watch 400 300")
     wait_until(lambda: value("$root.view.Main.size.x") == "400", "the window does not follow the page")
+    # A second view has a size of its own, also when it is the current one.
+    for command in ("VIEW_ADD side", "VIEW_SET side", "! generic/view/resize VIEW side 120 90", "! generic/view/claim"):
+        line.command(command)
+    check(numbers(line, "$root.view.side.size.x", "$root.view.Main.size.x") == [120, 400], "views share a size")
+    line.command("VIEW_SET Main")
+    line.command("VIEW_DEL side")
