@@ -198,6 +198,7 @@ bell frame_drawn;
 bool commands_left_work() {
   if (global_state.quit != -1 || plays_by_itself(curview)) return true;
   if (!frame_wanted()) return false;
+  if (window_redraw_wanted()) return delay.refused = true;  // commands look for what is where in windows
   const double now = timerSecsSinceStart();
   const bool loop_will_look = now < delay.until;
   if (delay.first_wish == 0) delay.first_wish = now;
@@ -311,7 +312,7 @@ static void draw_frame() {
 int run_input_pass(bool wait) {
   if (on_main_thread()) {
     const int happened = accept_input(wait);
-    const bool frame_due = frame_wanted() && timerSecsSinceStart() >= frame_time();
+    const bool frame_due = frame_wanted() && timerSecsSinceStart() >= next_frame;
     if (frame_due && !open_frames) draw_frame();  // or the next pass would not wait
     return happened;
   }
