@@ -229,7 +229,9 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
 int voxelfield_joingroup(const char* name, int lowest, int highest) {
   std::vector<voxelfield*> members;
   for (voxelfield* volume = voxelfieldroot; volume; volume = volume->next) {
-    if (volume->group >= lowest && volume->group <= highest) members.push_back(volume);
+    if (volume->group < lowest || volume->group > highest) continue;
+    members.push_back(volume);
+    if ((volume->type ^ members[0]->type) & VOL_WITHOUT_GREYS) return -1;
   }
   return volumes_stack(name, members) ? 0 : -1;
 }

@@ -151,6 +151,14 @@ TEST_CASE("a group is stacked by its positions") {
   const std::string before = listed();
   CHECK(voxelfield_joingroup("stack", 8, 8) == -1);
   CHECK(listed() == before);
+
+  // Greys don't become colours.
+  voxelfield* const second = curvoxelfield;
+  second->grouppos = {{0, 0, 0, 1, 0, 0, 0, 0}};
+  second->type = VOL_RGB;
+  CHECK(voxelfield_joingroup("stack", 8, 8) == -1);
+  second->type = VOL_NORMAL;
+  CHECK(voxelfield_joingroup("stack", 8, 8) == 0);
 }
 
 TEST_CASE("slices of a DICOM series get their distance from their positions") {
