@@ -296,6 +296,12 @@ def late(binary):
         server.line().command("LOAD data/letters.3d32")
         open_session(browser, server, "SESSION_SHOW")
         browser.wait_for("document.querySelector('#type')?.selectedOptions[0]?.text === 'Greyplane'")
+        # The next program on that port does not know the page, which then says how to come in.
+        browser.call("Network.clearBrowserCookies")
+        for hidden in ("true", "false"):
+            browser.run(f"Object.defineProperty(document, 'hidden', {{value: {hidden}, configurable: true}});"
+                        "document.dispatchEvent(new Event('visibilitychange'))")
+        browser.wait_for("document.querySelector('#stranger') && !document.querySelector('#stranger').hidden")
 
 
 def main():

@@ -55,6 +55,7 @@ export async function watch(address, show, lost) {
     let answered = false;
     try {
       const reply = await fetch(address, {signal: stop.signal, cache: "no-store"});
+      if (reply.status === 403) return location.reload();  // another program, which does not know the visitor
       if (!reply.ok) throw new Error(reply.statusText);
       answered = true;
       for await (const data of parts(reply)) {
