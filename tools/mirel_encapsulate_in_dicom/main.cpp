@@ -68,7 +68,7 @@ std::string first_bytes(const std::string& path) {
 void write_bitmap(const std::string& path, const temporary_file& bitmap) {
   const temporary_file picture;
   run_program({"anytopnm", path}, {.out = picture.descriptor()});
-  run_program({"ppmtobmp", "-bpp=24", picture.path()}, {.out = bitmap.descriptor()});
+  run_program({"ppmtobmp", "-quiet", "-bpp=24", picture.path()}, {.out = bitmap.descriptor()});
 }
 
 void encapsulate(std::string path) {
