@@ -13,6 +13,8 @@
 #include <utility>
 #include <vector>
 
+#include <poll.h>
+#include <sys/eventfd.h>
 #include <unistd.h>
 
 #include "core/log.h"
@@ -35,19 +37,16 @@ struct wish_list {
   bool lost = false;  // the screen has gone
 };
 wish_list& wishes = *new wish_list;  // outlives the program's end, as the thread does
-Uint32 wish_event;
-std::thread::id sdl_thread;
+
+// Wakes the thread. SDL would do so by a message to a window, which is lost when another program has
+// destroyed that; and who sends it would hang when the screen goes.
+const int wish_waits = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
 
 void post(std::function<void()> wish) {
-  {
-    const std::lock_guard guard(wishes.mutex);
-    if (wishes.lost) return;
-    wishes.waiting.push_back(std::move(wish));
-    if (wishes.waiting.size() > 1) return;  // the thread knows already
-  }
-  SDL_Event event = {};
-  event.type = wish_event;
-  SDL_PushEvent(&event);
+  const std::lock_guard guard(wishes.mutex);
+  if (wishes.lost) return;
+  wishes.waiting.push_back(std::move(wish));
+  if (wishes.waiting.size() == 1) eventfd_write(wish_waits, 1);  // else the thread knows already
 }
 
 // Waits until it is done. False when the screen has gone.
@@ -88,8 +87,7 @@ int keep_program_without_screen(Display*) {
   for (;;) pause();
 }
 
-// Xlib ends the program for any request that comes too late, such as a text for a program that has gone, or a
-// wake-up of this thread by way of a window that it has just closed.
+// Xlib ends the program for any request that comes too late, such as a text for a program that has gone.
 int go_on_after_error(Display* display, XErrorEvent* error) {
   char text[100];
   XGetErrorText(display, error->error_code, text, sizeof text);
@@ -157,6 +155,8 @@ class sdl_window final : public screen_window {
   void draw(const SDL_Rect& part);
   void draw_all() { draw({0, 0, ggi_largest_size, ggi_largest_size}); }
   void report_size();
+  bool is(Window number) const;
+  void replace();
 
  private:
   void place();
@@ -184,6 +184,19 @@ sdl_window* find_window(Uint32 id) {
   return found == windows.end() ? nullptr : *found;
 }
 
+// SDL waits until the screen says that the window is hidden, and for ever when another program has destroyed
+// it. So it hears that at once.
+void close_window(SDL_Window* handle) {
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  if (SDL_GetWindowWMInfo(handle, &info)) {
+    XEvent hidden = {};
+    hidden.xunmap = {UnmapNotify, 0, 0, info.info.x11.display, info.info.x11.window, info.info.x11.window, 0};
+    XPutBackEvent(info.info.x11.display, &hidden);
+  }
+  SDL_DestroyWindow(handle);
+}
+
 bool sdl_window::create() {
   return call([this] {
            handle_ = SDL_CreateWindow("", SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, 16, 16,
@@ -196,7 +209,7 @@ bool sdl_window::create() {
 sdl_window::~sdl_window() {
   call([this] {
     std::erase(windows, this);
-    if (handle_) SDL_DestroyWindow(handle_);
+    if (handle_) close_window(handle_);
   });
 }
 
@@ -216,6 +229,24 @@ void sdl_window::follow(size wanted) {
   size now;
   SDL_GetWindowSize(handle_, &now.width, &now.height);
   if (offered_.empty() && now != wanted) SDL_SetWindowSize(handle_, wanted.width, wanted.height);
+}
+
+bool sdl_window::is(Window number) const {
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  return SDL_GetWindowWMInfo(handle_, &info) && info.info.x11.window == number;
+}
+
+// Another program has destroyed it. Only this one can close a window for good, so a new one takes its place.
+void sdl_window::replace() {
+  const std::string title = SDL_GetWindowTitle(handle_);
+  int x, y;
+  SDL_GetWindowPosition(handle_, &x, &y);
+  close_window(handle_);
+  handle_ = SDL_CreateWindow(title.c_str(), x, y, std::max(size_.width, 1), std::max(size_.height, 1),
+                             SDL_WINDOW_RESIZABLE | (visible_ ? SDL_WINDOW_SHOWN : SDL_WINDOW_HIDDEN));
+  offered_.clear();
+  if (visible_) draw_all();
 }
 
 void sdl_window::report_size() {
@@ -301,15 +332,15 @@ void sdl_window::send_key(const SDL_KeyboardEvent& key, uint32_t typed) {
 
 // ---- What the user does ----
 
-// The text that a key typed comes right behind it, though a wish may have come in between.
+bool next_event(SDL_Event* next, SDL_eventaction action = SDL_GETEVENT) {
+  return SDL_PeepEvents(next, 1, action, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0;
+}
+
+// The text that a key typed comes right behind it.
 uint32_t take_typed_character() {
-  SDL_Event ahead[8];
-  const int count = SDL_PeepEvents(ahead, std::size(ahead), SDL_PEEKEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT);
-  const auto* const next = std::find_if(ahead, ahead + std::max(count, 0),
-                                        [](const SDL_Event& event) { return event.type != wish_event; });
-  if (next == ahead + std::max(count, 0) || next->type != SDL_TEXTINPUT) return 0;
   SDL_Event text;
-  SDL_PeepEvents(&text, 1, SDL_GETEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT);
+  if (!next_event(&text, SDL_PEEKEVENT) || text.type != SDL_TEXTINPUT) return 0;
+  next_event(&text);
   const std::string typed = to_latin1(text.text.text);
   return typed.empty() ? 0 : static_cast<unsigned char>(typed[0]);
 }
@@ -325,16 +356,19 @@ void type(const sdl_window& into, const std::string& text) {
   }
 }
 
+void request_close(const sdl_window& window) {
+  gii_event event = gii_new_event(evLibrary, 0);
+  event.library.code = GII_CLOSE_REQUEST;
+  window.send(event);
+}
+
 void handle_window_event(sdl_window* window, const SDL_WindowEvent& what) {
   switch (what.event) {
     case SDL_WINDOWEVENT_EXPOSED:
     case SDL_WINDOWEVENT_SIZE_CHANGED:
       return window->draw_all();
-    case SDL_WINDOWEVENT_CLOSE: {
-      gii_event event = gii_new_event(evLibrary, 0);
-      event.library.code = GII_CLOSE_REQUEST;
-      return window->send(event);
-    }
+    case SDL_WINDOWEVENT_CLOSE:
+      return request_close(*window);
     default:
       return;
   }
@@ -343,11 +377,8 @@ void handle_window_event(sdl_window* window, const SDL_WindowEvent& what) {
 // The texts that programs exchange, and whose they are.
 class clipboards {
  public:
-  void watch(SDL_Window* any) {
-    SDL_SysWMinfo info;
-    SDL_VERSION(&info.version);
-    if (!SDL_GetWindowWMInfo(any, &info)) return;
-    display_ = info.info.x11.display;
+  void watch(Display* display) {
+    display_ = display;
     kinds_[GGI_WMH_CLIPBOARD].atom = XInternAtom(display_, "CLIPBOARD", 0);
     kinds_[GGI_WMH_SELECTION].atom = XInternAtom(display_, "PRIMARY", 0);
   }
@@ -376,9 +407,7 @@ class clipboards {
   }
 
  private:
-  Window owner(ggi_clipboard which) const {
-    return display_ ? XGetSelectionOwner(display_, kinds_[which].atom) : 0;
-  }
+  Window owner(ggi_clipboard which) const { return XGetSelectionOwner(display_, kinds_[which].atom); }
   Display* display_ = nullptr;
   struct {
     Atom atom = 0;
@@ -387,8 +416,23 @@ class clipboards {
   } kinds_[2];
 } exchanged;
 
+// SDL tells of windows that others destroyed only by what the X server says. Of that nothing else is wanted.
+int want_event(void*, SDL_Event* event) {
+  return event->type != SDL_SYSWMEVENT || event->syswm.msg->msg.x11.event.type == DestroyNotify;
+}
+
+void handle_destroyed(Window number) {
+  const auto found = std::ranges::find_if(windows, [=](const sdl_window* each) { return each->is(number); });
+  if (found == windows.end()) return;  // closed by this program
+  (*found)->replace();
+  request_close(**found);
+}
+
 void handle(const SDL_Event& what) {
   if (what.type == SDL_CLIPBOARDUPDATE) return exchanged.report_changes();
+  if (what.type == SDL_SYSWMEVENT) {
+    return handle_destroyed(what.syswm.msg->msg.x11.event.xdestroywindow.window);
+  }
   sdl_window* const window = find_window(what.window.windowID);  // where all types below have it
   if (!window) return;
   switch (what.type) {
@@ -440,6 +484,8 @@ void report_pointer_leaving() {
 
 // ---- The thread ----
 
+Display* connection = nullptr;
+
 std::string start_sdl() {
   SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11");
   SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
@@ -449,25 +495,36 @@ std::string start_sdl() {
   SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
   SDL_SetMainReady();
   if (SDL_Init(SDL_INIT_VIDEO) != 0) return SDL_GetError();
-  wish_event = SDL_RegisterEvents(1);
+  SDL_SetEventFilter(want_event, nullptr);
+  SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
   SDL_EnableScreenSaver();
   SDL_StartTextInput();
   XSetIOErrorHandler(keep_program_without_screen);
   XSetErrorHandler(go_on_after_error);
-  // Without any window SDL would look for events a thousand times a second.
+  // SDL tells its connection only to who has a window.
   SDL_Window* const hidden = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_HIDDEN);
-  if (!hidden) return SDL_GetError();
-  exchanged.watch(hidden);
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  if (!hidden || !SDL_GetWindowWMInfo(hidden, &info)) return SDL_GetError();
+  connection = info.info.x11.display;
+  exchanged.watch(connection);
   return "";
 }
 
+void wait_for_work() {
+  if (XPending(connection)) return;  // read already, while SDL waited for an answer
+  pollfd sources[] = {{ConnectionNumber(connection), POLLIN, 0}, {wish_waits, POLLIN, 0}};
+  poll(sources, std::size(sources), -1);
+  eventfd_t count;
+  eventfd_read(wish_waits, &count);
+}
+
 void serve() {
-  for (SDL_Event next;;) {
-    if (!SDL_WaitEvent(&next)) continue;
-    do {
-      if (next.type != wish_event) handle(next);
-      grant_wishes();
-    } while (SDL_PollEvent(&next));
+  for (;;) {
+    wait_for_work();
+    grant_wishes();
+    SDL_PumpEvents();
+    for (SDL_Event next; next_event(&next); grant_wishes()) handle(next);
     for (sdl_window* each : windows) each->report_size();
     report_pointer_leaving();
   }

@@ -101,16 +101,30 @@ with Screen() as screen, Server(sys.argv[1], display=screen.name, sample=True) a
     line.command('CLIPBOARD_SET "zemtal \xe4"')
     wait_until(offers_text, "other programs do not get the text")
     screen.ask_and_go()
-    check(offers_text(), "a program that goes before it has the text ends this one")
+    # The next program may get the number of the one that has gone, and so its answer first.
+    wait_until(offers_text, "a program that goes before it has the text ends this one")
+
+    asking = server.line()
+
+    def open_dialog():
+        asking.send('CECHO ${$root.func.widget.getstring("", -1, -1, 400, 100, "Who?", "Name")}\n')
+        return wait_until(lambda: screen.window("Name"), "the dialog does not open")
 
     # A dialog takes what another program has copied.
-    asking = server.line()
-    asking.send('CECHO ${$root.func.widget.getstring("", -1, -1, 400, 100, "Who?", "Name")}\n')
-    dialog = wait_until(lambda: screen.window("Name"), "the dialog does not open")
+    dialog = open_dialog()
     screen.copy("pasted")
     screen.act("windowactivate", "--sync", dialog, "key", "ctrl+v", "key", "Return")
     answer = asking.read_until("\n")
     check(answer == "303 O.K. pasted", answer)
+
+    # Another program destroys windows: a dialog is cancelled, and the main window comes back and asks.
+    screen.act("windowclose", open_dialog())
+    answer = asking.read_until("\n")
+    check(answer == "501 Usage: CECHO (text)", answer)
+    screen.act("windowclose", main)
+    main = wait_until(lambda: screen.window("Main").replace(main, ""), "the main window does not come back")
+    check(value("1 + 1") == "2", "the program hangs when a window was destroyed")
+    screen.act("windowactivate", "--sync", main, "key", "Escape")
 
     # Closing asks, and Enter says yes.
     screen.act("windowactivate", "--sync", main, "key", "alt+F4")
