@@ -2,7 +2,8 @@
 //
 // platform/sdl/ implements them as a library of its own, which is loaded when the first window opens: it
 // brings dozens of others along, which a server does without. Any thread may call; nobody waits for the
-// screen but who wants an answer. When the screen's server ends, windows live on in memory.
+// screen but who wants an answer, and he not for long. When the screen's server ends, windows live on in
+// memory.
 #pragma once
 
 #include <memory>
@@ -13,10 +14,10 @@
 
 struct shown_picture;
 
-// Closes with its end. Appears when something is shown in it for the first time.
+// Appears when something is shown in it for the first time.
 class screen_window {
  public:
-  virtual ~screen_window() = default;
+  virtual void close() = 0;  // ends the object, once the screen gets round to it
   virtual void resize(int width, int height) = 0;
   virtual void show(int x, int y, int width, int height) = 0;  // a part of the picture that is a new one
   virtual void set_title(const std::string& title) = 0;
@@ -25,13 +26,20 @@ class screen_window {
   virtual void stack(ggi_zorder order) = 0;
   virtual void iconify(bool iconified) = 0;
   virtual void maximize() = 0;
+
+ protected:
+  ~screen_window() = default;
 };
+struct screen_window_closer {
+  void operator()(screen_window* window) const { window->close(); }
+};
+using screen_window_ptr = std::unique_ptr<screen_window, screen_window_closer>;
 
 class screen_display {
  public:
   virtual ~screen_display() = default;
   // What the user does in it comes from that source. Null once the screen has gone.
-  virtual std::unique_ptr<screen_window> open(gii_source* input, std::shared_ptr<shown_picture> picture) = 0;
+  virtual screen_window_ptr open(gii_source* input, std::shared_ptr<shown_picture> picture) = 0;
   virtual void set_text(ggi_clipboard which, const std::string& text) = 0;
   virtual std::optional<std::string> get_text(ggi_clipboard which) = 0;
 };

@@ -16,7 +16,7 @@ struct ggi_rectangle {
 
 struct ggi_visual {
   gii_source* input = nullptr;
-  std::unique_ptr<screen_window> screen;  // null: in memory only
+  screen_window_ptr screen;  // null: in memory only
   int width = 0, height = 0;
   std::vector<ggi_pixel> pixels;
   ggi_rectangle clip;

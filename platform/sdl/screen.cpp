@@ -4,11 +4,14 @@
 // can be dragged while a command runs for minutes. The thread takes no lock of the program's own; it lives as
 // long as the program, whose end must not depend on a screen that hangs.
 #include <algorithm>
-#include <cerrno>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <mutex>
+#include <optional>
+#include <string>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -34,7 +37,8 @@ struct wish_list {
   std::mutex mutex;  // guards all below
   std::condition_variable answered;
   std::deque<std::function<void()>> waiting;
-  bool lost = false;  // the screen has gone
+  bool lost = false;    // the screen has gone
+  bool silent = false;  // or perhaps has, as it did not answer
 };
 wish_list& wishes = *new wish_list;  // outlives the program's end, as the thread does
 
@@ -49,18 +53,23 @@ void post(std::function<void()> wish) {
   if (wishes.waiting.size() == 1) eventfd_write(wish_waits, 1);  // else the thread knows already
 }
 
-// Waits until it is done. False when the screen has gone.
-bool call(const std::function<void()>& wish) {
-  bool done = false;
-  post([&] {
-    wish();
+// Nothing when the screen has gone. That may show only after many minutes, as when its network fails, so
+// nobody waits for long, and nobody else until it answers again.
+template <typename T>
+std::optional<T> ask(std::function<T()> question) {
+  constexpr auto patience = std::chrono::seconds(2);
+  const auto answer = std::make_shared<std::optional<T>>();
+  post([=] {
+    T found = question();
     const std::lock_guard guard(wishes.mutex);
-    done = true;
+    *answer = std::move(found);
+    wishes.silent = false;
     wishes.answered.notify_all();
   });
   std::unique_lock guard(wishes.mutex);
-  wishes.answered.wait(guard, [&] { return done || wishes.lost; });
-  return done;
+  if (wishes.silent) return std::nullopt;
+  wishes.silent = !wishes.answered.wait_for(guard, patience, [&] { return *answer || wishes.lost; });
+  return *answer;
 }
 
 void grant_wishes() {
@@ -117,9 +126,9 @@ struct size {
 class sdl_window final : public screen_window {
  public:
   sdl_window(gii_source* input, std::shared_ptr<shown_picture> picture)
-      : input_(input), picture_(std::move(picture)) {}
-  ~sdl_window() override;
-  bool create();
+      : picture_(std::move(picture)), input_(input) {}
+  void open();
+  void close() override;
 
   void resize(int width, int height) override {
     post([=, this] { follow({width, height}); });
@@ -135,10 +144,15 @@ class sdl_window final : public screen_window {
     });
   }
   void get_position(int* x, int* y) override {
-    call([=, this] {
+    const auto position = ask<SDL_Point>([this] {
       place();
-      SDL_GetWindowPosition(handle_, x, y);
+      SDL_Point found = {0, 0};
+      SDL_GetWindowPosition(handle_, &found.x, &found.y);
+      return found;
     });
+    if (!position) return;
+    *x = position->x;
+    *y = position->y;
   }
   void stack(ggi_zorder order) override;
   void iconify(bool iconified) override {
@@ -150,7 +164,7 @@ class sdl_window final : public screen_window {
 
   // For the thread of SDL only.
   SDL_Window* handle() const { return handle_; }
-  void send(gii_event event) const { giiSend(input_, &event); }
+  void send(gii_event event);
   void send_key(const SDL_KeyboardEvent& key, uint32_t typed);
   void draw(const SDL_Rect& part);
   void draw_all() { draw({0, 0, ggi_largest_size, ggi_largest_size}); }
@@ -163,7 +177,6 @@ class sdl_window final : public screen_window {
   void follow(size wanted);
   void draw_changes();
 
-  gii_source* const input_;
   const std::shared_ptr<shown_picture> picture_;
   SDL_Window* handle_ = nullptr;
   size size_ = {0, 0};         // as the program wants it
@@ -172,6 +185,7 @@ class sdl_window final : public screen_window {
   key_names pressed_[SDL_NUM_SCANCODES] = {};  // a release has the names of its press
 
   std::mutex mutex_;       // guards what follows
+  gii_source* input_;      // null once the program has closed the window
   SDL_Rect changed_ = {};  // not drawn yet
   bool drawing_due_ = false;
 };
@@ -197,20 +211,29 @@ void close_window(SDL_Window* handle) {
   SDL_DestroyWindow(handle);
 }
 
-bool sdl_window::create() {
-  return call([this] {
-           handle_ = SDL_CreateWindow("", SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, 16, 16,
-                                      SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIDDEN);
-           if (handle_) windows.push_back(this);
-         }) &&
-         handle_;
+void sdl_window::open() {
+  post([this] {
+    handle_ = SDL_CreateWindow("", SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, 16, 16,
+                               SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIDDEN);
+    if (handle_) windows.push_back(this);
+  });
 }
 
-sdl_window::~sdl_window() {
-  call([this] {
+void sdl_window::close() {
+  {
+    const std::lock_guard guard(mutex_);
+    input_ = nullptr;
+  }
+  post([this] {
     std::erase(windows, this);
     if (handle_) close_window(handle_);
+    delete this;
   });
+}
+
+void sdl_window::send(gii_event event) {
+  const std::lock_guard guard(mutex_);
+  if (input_) giiSend(input_, &event);
 }
 
 // In the middle of the screen, unless the program knows a better place. That depends on the size.
@@ -226,7 +249,7 @@ void sdl_window::follow(size wanted) {
   size_ = wanted;
   const auto taken = std::ranges::find(offered_, wanted);
   offered_.erase(offered_.begin(), taken == offered_.end() ? taken : taken + 1);
-  size now;
+  size now = size_;
   SDL_GetWindowSize(handle_, &now.width, &now.height);
   if (offered_.empty() && now != wanted) SDL_SetWindowSize(handle_, wanted.width, wanted.height);
 }
@@ -250,7 +273,7 @@ void sdl_window::replace() {
 }
 
 void sdl_window::report_size() {
-  size now;
+  size now = size_;
   SDL_GetWindowSize(handle_, &now.width, &now.height);
   if (!visible_ || now == size_ || (!offered_.empty() && now == offered_.back())) return;
   offered_.push_back(now);
@@ -346,20 +369,20 @@ uint32_t take_typed_character() {
 }
 
 // From an input method, without keys.
-void type(const sdl_window& into, const std::string& text) {
+void type(sdl_window* into, const std::string& text) {
   for (const char each : text) {
     for (const gii_event_type kind : {evKeyPress, evKeyRelease}) {
       gii_event event = gii_new_event(kind, 0);
       event.key.symbol = event.key.label = static_cast<unsigned char>(each);
-      into.send(event);
+      into->send(event);
     }
   }
 }
 
-void request_close(const sdl_window& window) {
+void request_close(sdl_window* window) {
   gii_event event = gii_new_event(evLibrary, 0);
   event.library.code = GII_CLOSE_REQUEST;
-  window.send(event);
+  window->send(event);
 }
 
 void handle_window_event(sdl_window* window, const SDL_WindowEvent& what) {
@@ -368,7 +391,7 @@ void handle_window_event(sdl_window* window, const SDL_WindowEvent& what) {
     case SDL_WINDOWEVENT_SIZE_CHANGED:
       return window->draw_all();
     case SDL_WINDOWEVENT_CLOSE:
-      return request_close(*window);
+      return request_close(window);
     default:
       return;
   }
@@ -402,7 +425,7 @@ class clipboards {
       event.library.code = which == GGI_WMH_CLIPBOARD ? (lost ? GII_CLIPBOARD_LOST : GII_CLIPBOARD_CHANGED)
                                                       : (lost ? GII_SELECTION_LOST : GII_SELECTION_CHANGED);
       // Who showed that it was chosen may be in any.
-      for (const sdl_window* each : windows) each->send(event);
+      for (sdl_window* each : windows) each->send(event);
     }
   }
 
@@ -425,7 +448,7 @@ void handle_destroyed(Window number) {
   const auto found = std::ranges::find_if(windows, [=](const sdl_window* each) { return each->is(number); });
   if (found == windows.end()) return;  // closed by this program
   (*found)->replace();
-  request_close(**found);
+  request_close(*found);
 }
 
 void handle(const SDL_Event& what) {
@@ -443,7 +466,7 @@ void handle(const SDL_Event& what) {
     case SDL_KEYUP:
       return window->send_key(what.key, 0);
     case SDL_TEXTINPUT:
-      return type(*window, to_latin1(what.text.text));
+      return type(window, to_latin1(what.text.text));
     case SDL_MOUSEMOTION: {
       gii_event event = gii_new_event(evPtrAbsolute, 0);
       event.pointer.x = what.motion.x;
@@ -475,7 +498,7 @@ void report_pointer_leaving() {
   SDL_Window* const handle = SDL_GetMouseFocus();
   const Uint32 now = handle ? SDL_GetWindowID(handle) : 0;
   const Uint32 before = std::exchange(within, now);
-  if (const sdl_window* const left = before != now ? find_window(before) : nullptr) {
+  if (sdl_window* const left = before != now ? find_window(before) : nullptr) {
     gii_event event = gii_new_event(evCommand, 0);
     event.command.code = GII_POINTER_LEFT;
     left->send(event);
@@ -532,22 +555,26 @@ void serve() {
 
 class sdl_display final : public screen_display {
  public:
-  std::unique_ptr<screen_window> open(gii_source* input, std::shared_ptr<shown_picture> picture) override {
-    auto window = std::make_unique<sdl_window>(input, std::move(picture));
-    if (!window->create()) return nullptr;
-    return window;
+  screen_window_ptr open(gii_source* input, std::shared_ptr<shown_picture> picture) override {
+    {
+      const std::lock_guard guard(wishes.mutex);
+      if (wishes.lost) return nullptr;
+    }
+    auto* const window = new sdl_window(input, std::move(picture));
+    window->open();
+    return screen_window_ptr(window);
   }
   void set_text(ggi_clipboard which, const std::string& text) override {
     post([which, text = to_utf8(text)] { exchanged.set(which, text); });
   }
   std::optional<std::string> get_text(ggi_clipboard which) override {
-    std::string text;
-    call([&] {
+    const auto text = ask<std::string>([=] {
       char* const copy = which == GGI_WMH_CLIPBOARD ? SDL_GetClipboardText() : SDL_GetPrimarySelectionText();
-      text = to_latin1(copy ? copy : "");
+      std::string converted = to_latin1(copy ? copy : "");
       SDL_free(copy);
+      return converted;
     });
-    return text.empty() ? std::nullopt : std::optional(text);
+    return text && text->empty() ? std::nullopt : text;
   }
 };
 

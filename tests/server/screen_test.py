@@ -3,6 +3,7 @@ and closing the window asks first."""
 
 import ctypes
 import os
+import signal
 import subprocess
 import sys
 
@@ -135,3 +136,15 @@ with Screen() as screen, Server(sys.argv[1], display=screen.name, sample=True) a
         return server.process.poll() is not None
 
     wait_until(ended, "the program does not end")
+
+# A screen that hangs, as behind a network that fails, and then goes, holds nobody up.
+with Screen() as screen, Server(sys.argv[1], display=screen.name) as server:
+    line = server.line()
+    wait_until(lambda: screen.window("Main"), "the window does not open")
+    screen.programs[0].send_signal(signal.SIGSTOP)
+    try:
+        for command in "WINDOW_ADD Other 300 200", "WINDOW_DEL Other", "WINDOW_DEL Main":
+            check(line.command(command)[0].startswith("30"), command)
+    finally:
+        screen.programs[0].kill()
+    check(line.command("WINDOW_ADD Late 300 200") == ["303 O.K. Late"], "no window without the screen")
