@@ -81,6 +81,21 @@ with Server(sys.argv[1]) as server:
     wait_until(lambda: value("$root.view.Main.size.x") == "320", "the view does not fit its window again")
     check(value("$root.view.Main.viewflags & 1") == "0", "the view shows no texts")
 
+    # A slice fits windows of any shape, and is magnified as before when the first one comes back.
+    line.command("! generic/view/present axial")
+    line.command("! generic/view/reset")
+    before = seen()
+    extent = [f"$root.vol.current.size.{axis} * $root.vol.current.scale.{axis}" for axis in "xy"]
+    for width, height in (100, 240), (320, 60), (320, 240):
+        line.command(f"WINDOW_SIZE Main {width} {height}")
+        wait_until(lambda: numbers(line, "$root.view.Main.size.x", "$root.view.Main.size.y") == [width, height],
+                   "the view does not follow its window")
+        zoom, *sides = numbers(line, "$root.view.Main.zoom", *extent)
+        share = max(sides[0] * zoom / width, sides[1] * zoom / height)
+        check(0.9 < share < 1, f"{share} of a window of {width} x {height} is filled")
+    check(seen() == before, f"{before} is not seen again")
+    line.command("! generic/view/present body")
+
     # Whoever watches sees new volumes in the middle of the picture, those in the same place from where they look.
     # Views that were aimed at them stay.
     # Until a frame has shown where the view looks, it counts as aimed.
