@@ -10,7 +10,7 @@
 #include <hwy/foreach_target.h>
 #include <hwy/highway.h>
 
-#include "modules/renderer_common/between_voxels-inl.h"
+#include "modules/renderer_common/slopes-inl.h"
 
 #ifndef ZEMTAL_RENDERER_LIT_CLOUDS_SHARED
 #define ZEMTAL_RENDERER_LIT_CLOUDS_SHARED
@@ -18,6 +18,12 @@ namespace clouds_between {
 
 constexpr int lanes = rays_together;
 using lane_values = int32_t[lanes];
+
+// As slope_trail has it.
+struct trail_lanes {
+  alignas(64) lane_values x, y, z;
+  alignas(64) float kept_x[lanes], kept_y[lanes], kept_z[lanes];
+};
 
 // Rays that take each step together. One whose way is done stays where it is.
 struct ray_lanes {
@@ -28,8 +34,8 @@ struct ray_lanes {
   alignas(64) lane_values r, g, b;
   alignas(64) lane_values hit_x, hit_y, hit_z;  // the place that the pixel's depth belongs to
   alignas(64) lane_values last;                 // column of the colour table, -1 before there is one
-  vector3 light[lanes];
-  slope_trail trail[lanes];
+  alignas(64) float light_x[lanes], light_y[lanes], light_z[lanes];
+  trail_lanes trail;
 };
 
 struct cloud_scene {
@@ -64,26 +70,69 @@ const hn::Repartition<double, decltype(tag)> real_tag;
 using reals = hn::Vec<decltype(real_tag)>;
 using few_ints = hn::Vec<decltype(narrow_tag)>;  // as many as there are reals
 
-// A bit for each.
-static HWY_INLINE uint32_t lanes_of(hn::Mask<decltype(tag)> mask) {
-  uint8_t bits[8] = {};  // as many as are written at least
-  hn::StoreMaskBits(tag, mask, bits);
-  return bits[0] | static_cast<uint32_t>(bits[1]) << 8;
+template <class T>
+static slopes slopes_at(const cloud_scene& s, const place& at, uint32_t places) {
+  const auto* const densities = static_cast<const T*>(s.fields.between.data);
+#if HWY_TARGET != HWY_SCALAR
+  if (s.shared.looks_near()) return slopes_between_voxels(s.shared.what, densities, at, places);
+#endif
+  alignas(64) int32_t from[3][lanes];
+  alignas(64) float found[3][lanes] = {};
+  hn::Store(at.x, tag, from[0]);
+  hn::Store(at.y, tag, from[1]);
+  hn::Store(at.z, tag, from[2]);
+  for (; places != 0; places &= places - 1) {
+    const int i = std::countr_zero(places);
+    const slope here = s.shared.slope_at(densities, {from[0][i], from[1][i], from[2][i]});
+    found[0][i] = here.x;
+    found[1][i] = here.y;
+    found[2][i] = here.z;
+  }
+  return {hn::Load(float_tag, found[0]), hn::Load(float_tag, found[1]), hn::Load(float_tag, found[2])};
 }
 
-// How much darker the samples are than their colours, in 1/512. Only those with a large share are worth a
-// look.
+// How much darker the samples are than their colours, in 1/512, as lit_scene::darkness() has it. Only those
+// with a large share are worth a look.
 template <class T>
-static numbers darkness(const cloud_scene& s, ray_lanes& rays, int first, numbers share) {
-  alignas(64) uint32_t dark[lanes] = {};
-  const auto lit = hn::Gt(share, hn::Set(unsigned_tag, faint_share - 1));
-  for (uint32_t left = lanes_of(hn::RebindMask(tag, lit)); left != 0; left &= left - 1) {
-    const int lane = std::countr_zero(left), i = first + lane;
-    dark[lane] =
-        s.shared.darkness(static_cast<const T*>(s.fields.between.data), {rays.x[i], rays.y[i], rays.z[i]},
-                          {rays.step_x[i], rays.step_y[i], rays.step_z[i]}, rays.light[i], &rays.trail[i]);
-  }
-  return hn::Load(unsigned_tag, dark);
+static HWY_INLINE numbers darkness(const cloud_scene& s, ray_lanes& rays, int first, const place& at,
+                                   numbers share) {
+  const auto lit = hn::RebindMask(tag, hn::Gt(share, hn::Set(unsigned_tag, faint_share - 1)));
+  if (s.shared.instance.opacity <= 0 || hn::AllFalse(tag, lit)) return hn::Zero(unsigned_tag);
+  slopes here = slopes_at<T>(s, at, lanes_of(lit));
+  trail_lanes& trail = rays.trail;
+  const auto goes_on = [&](ints place, const int32_t* next)
+                           HWY_ATTR { return hn::Eq(place, hn::Load(tag, next + first)); };
+  const auto known = hn::RebindMask(
+      float_tag, hn::And(hn::And(goes_on(at.x, trail.x), goes_on(at.y, trail.y)), goes_on(at.z, trail.z)));
+  const auto follow = [&](ints place, const int32_t* step, int32_t* next, floats* change,
+                          float* kept) HWY_ATTR {
+    const floats half = hn::Mul(hn::Load(float_tag, kept + first), hn::Set(float_tag, 0.5F));
+    *change = hn::Add(*change, hn::IfThenElseZero(known, half));
+    hn::BlendedStore(*change, hn::RebindMask(float_tag, lit), float_tag, kept + first);
+    hn::BlendedStore(hn::Add(place, hn::Load(tag, step + first)), lit, tag, next + first);
+  };
+  follow(at.x, rays.step_x, trail.x, &here.x, trail.kept_x);
+  follow(at.y, rays.step_y, trail.y, &here.y, trail.kept_y);
+  follow(at.z, rays.step_z, trail.z, &here.z, trail.kept_z);
+
+  const float* const scale = s.shared.inverse_scale;
+  const floats x = hn::Mul(here.x, hn::Set(float_tag, scale[0])),
+               y = hn::Mul(here.y, hn::Set(float_tag, scale[1])),
+               z = hn::Mul(here.z, hn::Set(float_tag, scale[2]));
+  const auto product = [&](floats a, floats b, floats c)
+                           HWY_ATTR { return hn::Add(hn::Add(hn::Mul(x, a), hn::Mul(y, b)), hn::Mul(z, c)); };
+  const floats size = hn::Sqrt(product(x, y, z));
+  const floats along =
+      product(hn::Load(float_tag, rays.light_x + first), hn::Load(float_tag, rays.light_y + first),
+              hn::Load(float_tag, rays.light_z + first));
+  const floats most = hn::Set(float_tag, 512);
+  const floats facing = hn::Min(hn::Mul(hn::Abs(hn::Div(along, size)), most), most);
+  const ints away = hn::Sub(hn::Set(tag, 512), hn::ConvertTo(tag, facing));
+  // More than that changes nothing.
+  const ints strength = hn::Set(tag, std::min(s.shared.instance.opacity, 512 << 10));
+  const ints dark = hn::Min(hn::ShiftRight<10>(hn::Mul(away, strength)), hn::Set(tag, 512));
+  const auto has_direction = hn::RebindMask(tag, hn::Gt(size, hn::Zero(float_tag)));
+  return hn::BitCast(unsigned_tag, hn::IfThenElseZero(hn::And(lit, has_direction), dark));
 }
 
 // Over what shows nothing, each ray as far as it can.
@@ -266,7 +315,7 @@ static void go(const cloud_scene& s, ray_lanes& rays) {
       }
 
       const numbers weight = Integrated ? hn::Set(unsigned_tag, all_light) : share;
-      const numbers dark = darkness<densities>(s, rays, i, Integrated ? next.taken : share);
+      const numbers dark = darkness<densities>(s, rays, i, at, Integrated ? next.taken : share);
       const auto add = [&](int32_t* sum, numbers channel) HWY_ATTR {
         const numbers darker = hn::Sub(channel, hn::ShiftRight<9>(hn::Mul(channel, dark)));
         const numbers more = hn::ShiftRight<15>(hn::Mul(darker, weight));
@@ -348,7 +397,10 @@ void lit_clouds::trace(std::span<const ray> rays, rpix* pixels, rvox* hits) cons
     together.steps[i] = shared_.what.steps_inside(each.position, each.step) + 1;
     together.left[i] = all_light;
     together.last[i] = -1;
-    together.light[i] = shared_.light_for(each);
+    const vector3 light = shared_.light_for(each);
+    together.light_x[i] = static_cast<float>(light.x);
+    together.light_y[i] = static_cast<float>(light.y);
+    together.light_z[i] = static_cast<float>(light.z);
   }
   HWY_DYNAMIC_DISPATCH(clouds_between::trace)
   ({shared_, fields_, columns_, empty_, looks_.data(), next_visible_.data()}, together);

@@ -34,10 +34,10 @@ lit_scene::lit_scene(const scene& the_scene, const camera& from, const lit_setti
       fading(instance.light >= 1 ? 1.0 / 256 / instance.light : 1),
       depth_of(from, false),
       reaches_all(farthest_depth(the_scene, depth_of) <= depth_limit),
-      view_{from.right, from.down, from.turned_direction},
-      inverse_scale_{static_cast<float>(1 / what.volume->scale[0]),
-                     static_cast<float>(1 / what.volume->scale[1]),
-                     static_cast<float>(1 / what.volume->scale[2])} {}
+      inverse_scale{static_cast<float>(1 / what.volume->scale[0]),
+                    static_cast<float>(1 / what.volume->scale[1]),
+                    static_cast<float>(1 / what.volume->scale[2])},
+      view_{from.right, from.down, from.turned_direction} {}
 
 vector3 lit_scene::light_for(const ray& start) const {
   if (instance.lightmode == LIGHT_PARALLEL) return view_.forward;

@@ -76,16 +76,21 @@ struct lit_scene {
     const double* const scale = what.volume->scale;
     return {differences.x * (1 / scale[0]), differences.y * (1 / scale[1]), differences.z * (1 / scale[2])};
   }
+  // Do the nearest neighbours tell the direction of surfaces in clouds?
+  bool looks_near() const { return settings.gradient_distance == one_voxel && instance.finestep != 0; }
+  template <class T>
+  [[gnu::always_inline]] slope slope_at(const T* densities, const rvox& at) const {
+    if (looks_near()) return slope_between_voxels<false>(what, densities, at);
+    if (settings.gradient_distance == one_voxel) return slope_between_voxels<true>(what, densities, at);
+    return slope_over(what, densities, settings.gradient_distance, at);
+  }
   // How much darker a sample is than its colour, in 1/512: the less a surface faces the light, the more.
   // Inside of bodies directions are only noise, so half of what the ray knew a step before counts, too.
   template <class T>
   [[gnu::always_inline]] uint32_t darkness(const T* densities, const rvox& at, const rvox& step,
                                            const vector3& light, slope_trail* trail) const {
     if (instance.opacity <= 0) return 0;
-    slope here = settings.gradient_distance != one_voxel
-                     ? slope_over(what, densities, settings.gradient_distance, at)
-                 : instance.finestep == 0 ? slope_between_voxels<true>(what, densities, at)
-                                          : slope_between_voxels<false>(what, densities, at);
+    slope here = slope_at(densities, at);
     if (trail->next == at) {
       here = {here.x + trail->kept.x / 2, here.y + trail->kept.y / 2, here.z + trail->kept.z / 2};
     }
@@ -116,11 +121,12 @@ struct lit_scene {
   const double fading;  // per unit of depth
   const depth_gauge depth_of;
   const bool reaches_all;  // nothing in the volume lies so deep that rays end there
+  const float inverse_scale[3];
 
  private:
   uint32_t darkness(const slope& surface, const vector3& light) const {
-    const float x = surface.x * inverse_scale_[0], y = surface.y * inverse_scale_[1],
-                z = surface.z * inverse_scale_[2];
+    const float x = surface.x * inverse_scale[0], y = surface.y * inverse_scale[1],
+                z = surface.z * inverse_scale[2];
     const float size = std::sqrt(x * x + y * y + z * z);
     if (size == 0) return 0;
     const float along =
@@ -130,7 +136,6 @@ struct lit_scene {
   }
 
   const light_frame view_;
-  const float inverse_scale_[3];
 };
 
 constexpr int surface_alpha = 0x8000;       // of the colour table: surfaces lie where it is passed
