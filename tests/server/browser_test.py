@@ -131,6 +131,21 @@ def slices(browser, server):
         mouse("mouseMoved", x, 330)
         values.update(wait_until(lambda: readout(x), f"another grey at {x}"))
     check(len([value for value in values if value <= 1000]) > 2, f"bone, flesh and brain: {values}")
+    # An answer that comes after the pointer has left is not shown at the next place.
+    mouse("mouseMoved", 1, 690)
+    browser.wait_for(text.format("readout") + " === ''")
+    browser.run("""{
+      const {fetch} = window, held = new Promise(done => window.release = done);
+      window.fetch = (...request) => held.then(() => fetch(...request));
+      window.texts = [];
+      new MutationObserver(() => texts.push(document.querySelector('#readout').textContent))
+        .observe(document.querySelector('#readout'), {childList: true});
+    }""")
+    for place_on_page in ((430, 330), (1, 690), (350, 330)):
+        mouse("mouseMoved", *place_on_page)
+    browser.run("release()")
+    browser.wait_for("texts.some(text => text.includes('voxel 100 '))")
+    check(not browser.run("texts.some(text => text.includes('voxel 144 '))"), "the value of another place")
 
     choose("coronal")
     choose("axial")

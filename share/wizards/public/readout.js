@@ -3,6 +3,7 @@ import {placeInPatient} from "/wizards/public/volume.js";
 
 export class Readout {
   #next = null;  // pixel of the picture to read
+  #asked = null;  // the one whose answer is wanted
   #busy = false;
 
   constructor(element) {
@@ -10,7 +11,7 @@ export class Readout {
   }
 
   clear() {
-    this.#next = null;
+    this.#next = this.#asked = null;
     this.element.textContent = "";
   }
 
@@ -20,9 +21,9 @@ export class Readout {
     if (this.#busy) return;
     this.#busy = true;
     while (this.#next) {
-      const asked = this.#next;
+      const asked = this.#asked = this.#next;
       const seen = await view.voxelAt(asked).catch(() => null);
-      if (this.#next) this.element.textContent = seen ? describe(seen, volume) : "";
+      if (this.#asked) this.element.textContent = seen ? describe(seen, volume) : "";
       if (this.#next === asked) this.#next = null;
     }
     this.#busy = false;
