@@ -187,4 +187,6 @@ int main(int argc, char** argv) {
   set_alpha([](int column) { return column > 220 ? column * 8 : 0; });
   measure("compositing between voxels, shaded", "Class", 10);
   measure("integrated compositing between voxels", "Class", 11);
+  instance->finestep = 0;
+  measure("compositing of voxels, shaded", "Class", 10);
 }

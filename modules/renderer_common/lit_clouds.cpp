@@ -74,7 +74,11 @@ template <class T>
 static slopes slopes_at(const cloud_scene& s, const place& at, uint32_t places) {
   const auto* const densities = static_cast<const T*>(s.fields.between.data);
 #if HWY_TARGET != HWY_SCALAR
-  if (s.shared.looks_near()) return slopes_between_voxels(s.shared.what, densities, at, places);
+  if (s.shared.settings.gradient_distance == one_voxel) {
+    return s.shared.instance.finestep == 0
+               ? slopes_between_voxels<true>(s.shared.what, densities, at, places)
+               : slopes_between_voxels<false>(s.shared.what, densities, at, places);
+  }
 #endif
   alignas(64) int32_t from[3][lanes];
   alignas(64) float found[3][lanes] = {};

@@ -76,13 +76,12 @@ struct lit_scene {
     const double* const scale = what.volume->scale;
     return {differences.x * (1 / scale[0]), differences.y * (1 / scale[1]), differences.z * (1 / scale[2])};
   }
-  // Do the nearest neighbours tell the direction of surfaces in clouds?
-  bool looks_near() const { return settings.gradient_distance == one_voxel && instance.finestep != 0; }
   template <class T>
   [[gnu::always_inline]] slope slope_at(const T* densities, const rvox& at) const {
-    if (looks_near()) return slope_between_voxels<false>(what, densities, at);
-    if (settings.gradient_distance == one_voxel) return slope_between_voxels<true>(what, densities, at);
-    return slope_over(what, densities, settings.gradient_distance, at);
+    return settings.gradient_distance != one_voxel
+               ? slope_over(what, densities, settings.gradient_distance, at)
+           : instance.finestep == 0 ? slope_between_voxels<true>(what, densities, at)
+                                    : slope_between_voxels<false>(what, densities, at);
   }
   // How much darker a sample is than its colour, in 1/512: the less a surface faces the light, the more.
   // Inside of bodies directions are only noise, so half of what the ray knew a step before counts, too.

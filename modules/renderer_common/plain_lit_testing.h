@@ -516,8 +516,13 @@ struct blob_world : view_world {
       hwy::SetSupportedTargetsForTest(targets & -targets);
       hwy::GetChosenTarget().Update(hwy::SupportedTargets());
       for (const int mode : {10, 11}) {
-        instance->rendermodenum = mode;
-        CHECK(check() > 0);
+        for (const int finestep : {0, 1}) {
+          CAPTURE(mode);
+          CAPTURE(finestep);
+          instance->rendermodenum = mode;
+          instance->finestep = finestep;
+          CHECK(check() > 0);
+        }
       }
     }
     hwy::SetSupportedTargetsForTest(0);

@@ -19,21 +19,41 @@ constexpr std::array<float, 2> slope_weights<false> = {2, 1};
 template <>
 constexpr std::array<float, 3> slope_weights<true> = {8, 6, 3};
 
-// What each voxel of a row near a place adds to the sum of the values around it, and to the change there.
+// What each voxel of a row near a place adds to the sum of the values around it, and to the change there:
+// where the place lies at a voxel, and how much more at the next one.
 template <bool Wide>
-struct slope_axis {
-  static constexpr int reach = Wide ? 2 : 1, voxels = 2 * reach + 2, lanes = Wide ? 8 : 4;
-  int first;
-  float sum[lanes] = {}, change[lanes] = {};
+struct slope_shares {
+  static constexpr int reach = Wide ? 2 : 1;
+  alignas(32) float sum[8] = {}, more_sum[8] = {}, change[8] = {}, more_change[8] = {};
 
-  explicit slope_axis(int32_t place) : first(((place - 0x8000) >> 16) - reach) {
-    const float share = static_cast<float>((place - 0x8000) & 0xffff) * (1.0F / 65536);
+  constexpr slope_shares() {
     for (int i = -reach; i <= reach; ++i) {
       const float weight = slope_weights<Wide>[i < 0 ? -i : i], steep = static_cast<float>(i) * weight;
-      sum[i + reach] += weight * (1 - share);
-      sum[i + reach + 1] += weight * share;
-      change[i + reach] += steep * (1 - share);
-      change[i + reach + 1] += steep * share;
+      sum[i + reach] += weight;
+      more_sum[i + reach] -= weight;
+      more_sum[i + reach + 1] += weight;
+      change[i + reach] += steep;
+      more_change[i + reach] -= steep;
+      more_change[i + reach + 1] += steep;
+    }
+  }
+};
+template <bool Wide>
+constexpr slope_shares<Wide> slope_shares_of;
+
+// The same for a place between two voxels.
+template <bool Wide>
+struct slope_axis {
+  static constexpr int reach = slope_shares<Wide>::reach, voxels = 2 * reach + 2, lanes = Wide ? 8 : 4;
+  int first;
+  float sum[lanes], change[lanes];
+
+  explicit slope_axis(int32_t place) : first(((place - 0x8000) >> 16) - reach) {
+    constexpr const slope_shares<Wide>& shares = slope_shares_of<Wide>;
+    const float share = static_cast<float>((place - 0x8000) & 0xffff) * (1.0F / 65536);
+    for (int i = 0; i < lanes; ++i) {
+      sum[i] = shares.sum[i] + shares.more_sum[i] * share;
+      change[i] = shares.change[i] + shares.more_change[i] * share;
     }
   }
 };

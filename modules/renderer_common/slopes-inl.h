@@ -10,6 +10,7 @@
 #include <bit>
 
 #include "modules/renderer_common/between_voxels-inl.h"
+#include "modules/renderer_common/slope.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace between_voxels::HWY_NAMESPACE {
@@ -29,91 +30,108 @@ struct slopes {
 };
 
 #if HWY_TARGET != HWY_SCALAR
-// Where places lie in the four voxels around them along an axis, the second of which is the one before.
-struct span_of_four {
+// Where the voxels begin that count at some places along an axis.
+template <bool Wide>
+struct slope_span {
   ints first;
-  floats share;  // of the third
+  floats share;
 
-  HWY_INLINE explicit span_of_four(ints coordinate) {
+  HWY_INLINE explicit slope_span(ints coordinate) {
     const ints centre = hn::Sub(coordinate, hn::Set(tag, 0x8000));
-    first = hn::Sub(hn::ShiftRight<16>(centre), hn::Set(tag, 1));
+    first = hn::Sub(hn::ShiftRight<16>(centre), hn::Set(tag, slope_axis<Wide>::reach));
     share = hn::Mul(hn::ConvertTo(float_tag, hn::And(centre, hn::Set(tag, 0xffff))),
                     hn::Set(float_tag, 1.0F / 65536));
   }
-  HWY_INLINE hn::Mask<decltype(tag)> is_inside(int size) const {
-    return hn::And(hn::Gt(first, hn::Set(tag, -1)), hn::Lt(first, hn::Set(tag, size - 3)));
+  HWY_INLINE hn::Mask<decltype(tag)> is_inside(int size, int voxels) const {
+    return hn::And(hn::Gt(first, hn::Set(tag, -1)), hn::Lt(first, hn::Set(tag, size - voxels + 1)));
   }
 };
 
-// What the four voxels of a row add to the slope at a place.
-struct row_of_four {
+// What the voxels of a row add to the slope at a place; the second four lie apart.
+struct slope_columns {
   float *sum, *change_y, *change_z;
 };
 
-// Several rows of four voxels, one below the other.
-template <class T>
-HWY_INLINE auto load_rows(const T* first, ptrdiff_t row) {
-  const hn::CappedTag<float, 8> some;
-  const hn::RebindToSigned<decltype(some)> whole;
-  const hn::Rebind<T, decltype(some)> packed;
-  if constexpr (hn::MaxLanes(some) == 8) {
-    const hn::Half<decltype(packed)> four;
-    return hn::ConvertTo(some, hn::PromoteTo(whole, hn::Combine(packed, hn::LoadU(four, first + row),
-                                                                hn::LoadU(four, first))));
+// As many voxels as are read at once: a part of a row, a row, or the beginnings of two.
+const hn::CappedTag<float, 8> voxel_tag;
+
+template <int Rows, class T>
+HWY_INLINE auto load_voxels(const T* first, ptrdiff_t row) {
+  const hn::RebindToSigned<decltype(voxel_tag)> whole;
+  const hn::Rebind<T, decltype(voxel_tag)> packed;
+  if constexpr (Rows == 2) {
+    const hn::Half<decltype(packed)> half;
+    const auto both = hn::Combine(packed, hn::LoadU(half, first + row), hn::LoadU(half, first));
+    return hn::ConvertTo(voxel_tag, hn::PromoteTo(whole, both));
   } else {
-    return hn::ConvertTo(some, hn::PromoteTo(whole, hn::LoadU(packed, first)));
+    return hn::ConvertTo(voxel_tag, hn::PromoteTo(whole, hn::LoadU(packed, first)));
   }
 }
 
-template <class T>
+template <bool Wide, class T>
 HWY_INLINE void add_up(const T* first, ptrdiff_t row, ptrdiff_t slice, float share_y, float share_z,
-                       const row_of_four& result) {
-  const hn::CappedTag<float, 8> some;
-  const hn::FixedTag<float, 4> four;
-  constexpr int together = hn::MaxLanes(some) / 4;
-  alignas(32) static constexpr float sums[] = {1, 1, 1, 1, 2, 2, 2, 2, 1, 1, 1, 1, 0, 0, 0, 0},
-                                     more_sums[] = {-1, -1, -1, -1, -1, -1, -1, -1, 1, 1, 1, 1, 1, 1, 1, 1},
-                                     changes[] = {-1, -1, -1, -1, 0, 0, 0, 0, 1, 1, 1, 1, 0, 0, 0, 0},
-                                     more_changes[] = {1,  1,  1,  1,  -1, -1, -1, -1,
-                                                       -1, -1, -1, -1, 1,  1,  1,  1};
-  const auto behind = hn::Set(some, share_z), before = hn::Set(some, 1 - share_z);
-  const auto more = hn::Set(some, 2 - share_z), less = hn::Set(some, 1 + share_z);
-  const auto beside = hn::Set(some, share_y);
-  auto sum = hn::Zero(four), change_y = sum, change_z = sum;
-  const auto add = [&](auto& to, auto rows) HWY_ATTR {
-    if constexpr (together == 2) {
-      to = hn::Add(hn::Add(to, hn::LowerHalf(four, rows)), hn::UpperHalf(four, rows));
-    } else {
-      to = hn::Add(to, rows);
-    }
-  };
-#pragma GCC unroll 4
-  for (int j = 0; j < 4; j += together) {
-    const T* const from = first + j * row;
-    const auto a = load_rows(from, row), b = load_rows(from + slice, row);
-    const auto c = load_rows(from + 2 * slice, row), d = load_rows(from + 3 * slice, row);
-    const auto outer = hn::Mul(a, before), last = hn::Mul(d, behind);
-    const auto all = hn::Add(hn::Add(hn::Add(outer, hn::Mul(b, more)), hn::Mul(c, less)), last);
-    const auto steep = hn::Add(hn::Sub(hn::Mul(c, before), hn::Add(outer, hn::Mul(b, behind))), last);
-    const auto weight =
-        hn::Add(hn::Load(some, sums + 4 * j), hn::Mul(hn::Load(some, more_sums + 4 * j), beside));
-    add(sum, hn::Mul(all, weight));
-    add(change_y, hn::Mul(all, hn::Add(hn::Load(some, changes + 4 * j),
-                                       hn::Mul(hn::Load(some, more_changes + 4 * j), beside))));
-    add(change_z, hn::Mul(steep, weight));
+                       const slope_columns& result) {
+  using axis = slope_axis<Wide>;
+  const hn::CappedTag<float, axis::lanes> row_tag;
+  constexpr int together = hn::MaxLanes(row_tag), rows = hn::MaxLanes(voxel_tag) / together;
+  constexpr const slope_shares<Wide>& shares = slope_shares_of<Wide>;
+  alignas(32) float sum_y[8], change_y[8], sum_z[8], change_z[8];
+  for (int i = 0; i < axis::voxels; i += hn::MaxLanes(voxel_tag)) {
+    const auto weigh = [&](const float* one, const float* more, float share, float* weights) HWY_ATTR {
+      const auto added = hn::Mul(hn::Load(voxel_tag, more + i), hn::Set(voxel_tag, share));
+      hn::Store(hn::Add(hn::Load(voxel_tag, one + i), added), voxel_tag, weights + i);
+    };
+    weigh(shares.sum, shares.more_sum, share_y, sum_y);
+    weigh(shares.change, shares.more_change, share_y, change_y);
+    weigh(shares.sum, shares.more_sum, share_z, sum_z);
+    weigh(shares.change, shares.more_change, share_z, change_z);
   }
-  hn::Store(sum, four, result.sum);
-  hn::Store(change_y, four, result.change_y);
-  hn::Store(change_z, four, result.change_z);
+  for (int i = 0; i < axis::lanes; i += together) {
+    auto sums = hn::Zero(row_tag), changes_y = sums, changes_z = sums;
+    const auto add_row = [&](auto sum, auto change, int j) HWY_ATTR {
+      sums = hn::Add(sums, hn::Mul(sum, hn::Set(row_tag, sum_y[j])));
+      changes_y = hn::Add(changes_y, hn::Mul(sum, hn::Set(row_tag, change_y[j])));
+      changes_z = hn::Add(changes_z, hn::Mul(change, hn::Set(row_tag, sum_y[j])));
+    };
+    for (int j = 0; j < axis::voxels; j += rows) {
+      auto sum = hn::Zero(voxel_tag), change = sum;
+#pragma GCC unroll 6
+      for (int k = 0; k < axis::voxels; ++k) {
+        const auto each = load_voxels<rows>(first + i + j * row + k * slice, row);
+        sum = hn::Add(sum, hn::Mul(each, hn::Set(voxel_tag, sum_z[k])));
+        change = hn::Add(change, hn::Mul(each, hn::Set(voxel_tag, change_z[k])));
+      }
+      if constexpr (rows == 2) {
+        add_row(hn::LowerHalf(row_tag, sum), hn::LowerHalf(row_tag, change), j);
+        add_row(hn::UpperHalf(row_tag, sum), hn::UpperHalf(row_tag, change), j + 1);
+      } else {
+        add_row(sum, change, j);
+      }
+    }
+    const auto store = [&](auto values, float* columns) HWY_ATTR {
+      const hn::FixedTag<float, 4> four;
+      constexpr int apart = 4 * hn::MaxLanes(tag);
+      if constexpr (together == 8) {
+        hn::Store(hn::LowerHalf(four, values), four, columns);
+        hn::Store(hn::UpperHalf(four, values), four, columns + apart);
+      } else {
+        hn::Store(values, four, columns + i / 4 * apart);
+      }
+    };
+    store(sums, result.sum);
+    store(changes_y, result.change_y);
+    store(changes_z, result.change_z);
+  }
 }
 
 // Between neighbours on both sides, at those places whose bits are set.
-template <class T>
+template <bool Wide, class T>
 HWY_INLINE slopes slopes_between_voxels(const scene& what, const T* field, const place& at, uint32_t places) {
-  constexpr int most = hn::MaxLanes(tag);
-  const span_of_four x(at.x), y(at.y), z(at.z);
-  const uint32_t inside = lanes_of(
-      hn::And(hn::And(x.is_inside(what.size[0]), y.is_inside(what.size[1])), z.is_inside(what.size[2])));
+  constexpr int most = hn::MaxLanes(tag), voxels = slope_axis<Wide>::voxels, row = slope_axis<Wide>::lanes;
+  const slope_span<Wide> x(at.x), y(at.y), z(at.z);
+  const uint32_t inside =
+      lanes_of(hn::And(hn::And(x.is_inside(what.size[0], row), y.is_inside(what.size[1], voxels)),
+                       z.is_inside(what.size[2], voxels)));
   alignas(64) int32_t first[3][most];
   alignas(64) float share_y[most], share_z[most];
   hn::Store(x.first, tag, first[0]);
@@ -121,39 +139,50 @@ HWY_INLINE slopes slopes_between_voxels(const scene& what, const T* field, const
   hn::Store(z.first, tag, first[2]);
   hn::Store(y.share, float_tag, share_y);
   hn::Store(z.share, float_tag, share_z);
-  alignas(64) float sum[4 * most] = {}, change_y[4 * most] = {}, change_z[4 * most] = {};
+  alignas(64) float sum[row * most] = {}, change_y[row * most] = {}, change_z[row * most] = {};
   for (; places != 0; places &= places - 1) {
     const int i = std::countr_zero(places);
-    const row_of_four row = {sum + 4 * i, change_y + 4 * i, change_z + 4 * i};
+    const auto add = [&](const T* corner, ptrdiff_t next_row, ptrdiff_t next_slice) HWY_ATTR {
+      add_up<Wide>(corner, next_row, next_slice, share_y[i], share_z[i],
+                   {sum + 4 * i, change_y + 4 * i, change_z + 4 * i});
+    };
     if (inside >> i & 1) {
-      const T* const corner = field + first[0][i] + first[1][i] * what.row + first[2][i] * what.slice;
-      add_up(corner, what.row, what.slice, share_y[i], share_z[i], row);
-    } else {
-      // Behind the volume's faces their voxels go on.
-      const auto nearest = [&](int axis, int voxel) {
-        return std::clamp(first[axis][i] + voxel, 0, what.size[axis] - 1);
-      };
-      T near[64];
-      for (int voxel = 0; voxel < 64; ++voxel) {
-        near[voxel] = field[nearest(0, voxel & 3) + nearest(1, voxel >> 2 & 3) * what.row +
-                            nearest(2, voxel >> 4) * what.slice];
-      }
-      add_up(near, 4, 16, share_y[i], share_z[i], row);
+      add(field + first[0][i] + first[1][i] * what.row + first[2][i] * what.slice, what.row, what.slice);
+      continue;
     }
+    // Behind the volume's faces their voxels go on.
+    const auto nearest = [&](int axis, int voxel) {
+      return std::clamp(first[axis][i] + voxel, 0, what.size[axis] - 1);
+    };
+    T near[voxels][voxels][row];
+    for (int k = 0; k < voxels; ++k) {
+      for (int j = 0; j < voxels; ++j) {
+        const T* const from = field + nearest(1, j) * what.row + nearest(2, k) * what.slice;
+        for (int column = 0; column < row; ++column) near[k][j][column] = from[nearest(0, column)];
+      }
+    }
+    add(near[0][0], row, voxels * row);
   }
-  const floats one = hn::Set(float_tag, 1), two = hn::Set(float_tag, 2);
-  const floats before = hn::Sub(one, x.share), more = hn::Sub(two, x.share), less = hn::Add(one, x.share);
-  const auto smooth = [&](const float* rows) HWY_ATTR {
-    floats a, b, c, d;
-    hn::LoadInterleaved4(float_tag, rows, a, b, c, d);
-    return hn::Add(hn::Add(hn::Add(hn::Mul(a, before), hn::Mul(b, more)), hn::Mul(c, less)),
-                   hn::Mul(d, x.share));
+  const auto along_x = [&](const float* columns, const float* one, const float* more) HWY_ATTR {
+    floats total = hn::Zero(float_tag);
+    for (int i = 0; i < row; i += 4) {
+      floats a, b, c, d;
+      hn::LoadInterleaved4(float_tag, columns + i * most, a, b, c, d);
+      const auto add = [&](floats column, int voxel) HWY_ATTR {
+        const floats weight =
+            hn::Add(hn::Set(float_tag, one[voxel]), hn::Mul(hn::Set(float_tag, more[voxel]), x.share));
+        total = hn::Add(total, hn::Mul(column, weight));
+      };
+      add(a, i);
+      add(b, i + 1);
+      add(c, i + 2);
+      add(d, i + 3);
+    }
+    return total;
   };
-  floats a, b, c, d;
-  hn::LoadInterleaved4(float_tag, sum, a, b, c, d);
-  const floats change_x = hn::Add(
-      hn::Sub(hn::Mul(c, before), hn::Add(hn::Mul(a, before), hn::Mul(b, x.share))), hn::Mul(d, x.share));
-  return {change_x, smooth(change_y), smooth(change_z)};
+  constexpr const slope_shares<Wide>& shares = slope_shares_of<Wide>;
+  return {along_x(sum, shares.change, shares.more_change), along_x(change_y, shares.sum, shares.more_sum),
+          along_x(change_z, shares.sum, shares.more_sum)};
 }
 #endif
 

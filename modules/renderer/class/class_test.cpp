@@ -40,7 +40,6 @@ TEST_CASE_FIXTURE(tagged_world, "all modes of the class renderer draw what a pla
 }
 
 TEST_CASE_FIXTURE(tagged_world, "clouds of densities look the same on every kind of processor") {
-  instance->finestep = 1;
   each_processor([this] { return compare(); });
 }
 

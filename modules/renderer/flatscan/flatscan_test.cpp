@@ -39,7 +39,6 @@ TEST_CASE_FIXTURE(grey_world, "all modes of the grey renderer draw what a plain 
 }
 
 TEST_CASE_FIXTURE(grey_world, "clouds of grey values look the same on every kind of processor") {
-  instance->finestep = 1;
   each_processor([this] { return compare(); });
 }
 
