@@ -117,6 +117,13 @@ static void find(const scene& what, const value_search& of, ray_lanes& rays) {
   of.values.element_bytes == 2 ? search<2>(what, of, rays) : search<1>(what, of, rays);
 }
 
+static void leave(const scene& what, const leap_table& empty, ray_lanes& rays) {
+  const field_reader<1> leaps({empty.values.data(), 1, 0, 0xff}, empty.values.size());
+  go(what, rays, [&](const place& at, choice moving) HWY_ATTR {
+    return hn::BitCast(tag, leaps.at(part_of<brick_bits>(at, empty.size, moving)));
+  });
+}
+
 }  // namespace leaps::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
 
@@ -124,6 +131,7 @@ HWY_AFTER_NAMESPACE();
 namespace leaps {
 HWY_EXPORT(leap);
 HWY_EXPORT(find);
+HWY_EXPORT(leave);
 }  // namespace leaps
 
 // Moves rays by a function for all of them.
@@ -185,5 +193,10 @@ void leap_together(const scene& what, std::span<ray> rays, const leap_rule& rule
 
 void find_together(const scene& what, std::span<ray> rays, const value_search& of) {
   move_together(rays, [&](leaps::ray_lanes& all) { HWY_DYNAMIC_DISPATCH(leaps::find)(what, of, all); });
+}
+
+void leave_together(const scene& what, std::span<ray> rays, const leap_table& empty) {
+  if (!empty) return;
+  move_together(rays, [&](leaps::ray_lanes& all) { HWY_DYNAMIC_DISPATCH(leaps::leave)(what, empty, all); });
 }
 #endif

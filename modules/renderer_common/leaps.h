@@ -21,3 +21,6 @@ struct value_search {
   const leap_table& empty;  // where there are none
 };
 void find_together(const scene& what, std::span<ray> rays, const value_search& of);
+
+// Lets rays that begin in the box go on to the first part that is not empty, or out of the box.
+void leave_together(const scene& what, std::span<ray> rays, const leap_table& empty);

@@ -506,13 +506,12 @@ void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) co
   if (what.distances) leap_together(what, rays, {.farthest = Voxels::farthest_leap});
   if (most_opaque_) return most_opaque_->trace(rays, pixels, hits);
   if (clouds_) {
+    leave_together(what, rays, empty_);
     // The memory of all rays comes while the first ones go on.
     size_t left = 0;
     for (const ray& each : rays) {
-      const int steps = what.steps_to_something(empty_, each.position, each.step);
-      if (steps < 0) continue;
+      if (!what.holds(each.position)) continue;
       rays[left] = each;
-      rays[left].position = moved(each.position, each.step, steps);
       clouds_->expect(rays[left++].position);
     }
     return some_at_once(rays.first(left), [&](auto some) { clouds_->trace(some, pixels, hits); });

@@ -129,17 +129,6 @@ struct scene {
     return std::min({along(p.x, step.x, corner.x, extent.x), along(p.y, step.y, corner.y, extent.y),
                      along(p.z, step.z, corner.z, extent.z)});
   }
-  // How far a ray can leap at its start; -1 when there is nothing on its way.
-  int steps_to_something(const leap_table& empty, rvox at, const rvox& step) const {
-    empty_space space(empty, step);
-    int done = 0;
-    for (int steps; (steps = space.steps_from(at)) != 0;) {
-      at = moved(at, step, steps);
-      if (!holds(at)) return -1;
-      done += steps;
-    }
-    return done;
-  }
   // What is left of a ray's way in the box without the empty parts at its ends.
   way_span way_through(const leap_table& empty, const rvox& start, const rvox& step) const {
     const auto leap = [&empty](rvox at, const rvox& way, int steps) {
