@@ -188,6 +188,28 @@ def slices(browser, server):
     check(line.command("CECHO ${$root.view.Main.camgeometry}") == ["303 O.K. 0"], "a body again")
 
 
+def late_pictures(browser, server):
+    """An exact picture that is long in decoding does not take the place of a newer one."""
+    body = wait_for_other(browser, [0] * 4096)
+    browser.run("""{
+      const {createImageBitmap} = window, held = new Promise(done => window.release = done);
+      window.exact = 0;
+      window.createImageBitmap = async (...picture) => {
+        const bitmap = await createImageBitmap(...picture);
+        if (picture[0].type === 'image/png' && ++exact === 1) await held;
+        return bitmap;
+      };
+    }""")
+    server.line().command("CECHO ${$root.view.Main.changed |= 2}")
+    browser.wait_for("exact > 0")
+    browser.run("document.querySelector('#kinds [value=axial]').click()")
+    wait_for_other(browser, body)
+    browser.run("release(), new Promise(requestAnimationFrame).then(() => {})")
+    check(differs(body, browser.run(LOOK)), "an old picture came back")
+    browser.run("document.querySelector('#kinds [value=\"3d\"]').click()")
+    browser.wait_for("document.querySelector('#kinds [value=\"3d\"]').ariaPressed === 'true'")
+
+
 def share(browser, server):
     """The picture fits the window that somebody uses; the page shows what others load."""
     line = server.line()
@@ -323,6 +345,7 @@ def main():
     endless = {"for_ever": ": again\nCECHO x\nGOTO again\n"}
     with Server(sys.argv[1], sample=True, macros=endless) as server, Browser(1000, 700) as browser:
         look(browser, server)
+        late_pictures(browser, server)
         slices(browser, server)
         share(browser, server)
         lying(browser, server)

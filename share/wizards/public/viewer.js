@@ -37,7 +37,7 @@ const rounded = value => Math.abs(value) < 10 ? value.toFixed(1) : Math.round(va
 // ---- The picture ----
 
 const frame = canvas.getContext("bitmaprenderer");
-let pictures = 0;  // counts those shown
+let pictures = 0;  // counts those that came
 let refining = 0;
 let exact = new AbortController();  // stops the exact picture, which is large
 let watching = false;  // without the right to change anything
@@ -53,13 +53,14 @@ function showsNothing(bitmap) {
 
 // Of a `proof` it is told when it shows nothing.
 async function show(blob, proof = false) {
+  const mine = ++pictures;
   const bitmap = await createImageBitmap(blob);
+  if (mine !== pictures) return;  // a newer one may have been faster
   const nothing = proof && showsNothing(bitmap);
   if (proof) unproven = nothing;
   canvas.width = bitmap.width;
   canvas.height = bitmap.height;
   frame.transferFromImageBitmap(bitmap);
-  ++pictures;
   page.notice.hidden = true;
   if (nothing) tell(adviceFor(page.type.selectedOptions[0]?.text));
   if (!watching && !canvas.matches(":active")) read();
