@@ -305,7 +305,9 @@ function paintTime() {
 async function draw(what, name) {
   await view.settle();
   await run([`! generic/view/${what} "${name}"`]).catch(() => {});
-  unproven = true;  // pictures that were on their way before prove nothing
+  unproven = true;
+  ++pictures;  // those that were on their way before prove nothing
+  refineLater();
   view.finish();
   await refresh().catch(() => {});
   page.mode.disabled = false;
