@@ -297,10 +297,12 @@ def lying(browser, server):
                 return [across[i] * (x - 11.5) + down[i] * (y - 11.5) + onwards[i] * (z - 5.5) for i in range(3)]
 
             pixels = [1000 + x + y if min(place(x, y)[::2]) > 2 else x for y in range(24) for x in range(24)]
-            dicom.write(server.work / name / f"{z}.dcm", pixels, 24, 24, f"{name}{z}", g0020_0032=place(0, 0),
+            dicom.write(server.work / name / f"{name}{z}.dcm", pixels, 24, 24, f"{name}{z}", g0020_0032=place(0, 0),
                         g0020_0037=[float(part) for part in across + down], g0028_0030=[1.0, 1.0], g0020_0013=z)
         line.command(f"LOAD {server.work}/{name}")
-        browser.wait_for("document.querySelector('h1').textContent.includes('dcm')")
+        # The page may still show the series before.
+        browser.wait_for(f"document.querySelector('h1').textContent === '{name}0.dcm' && "
+                         "document.querySelector('header p').textContent.startsWith('24 × 24 × 12 ')")
         for kind in ("axial", "coronal"):
             browser.run(f"document.querySelector('#kinds [value=\"{kind}\"]').click()")
             browser.wait_for(f"document.querySelector('#kinds [value=\"{kind}\"]').ariaPressed === 'true'")
