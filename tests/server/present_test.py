@@ -142,6 +142,12 @@ def main():
         check(brightness(ball, 0.5, 0.5) > 60 and brightness(ball, 0.1, 0.9) < 30, "no ball")
         check(brightness(cut, 0.5, 0.5) > 60 and cut[100][300:303] != cut[100][30:33], "no marks in a slice")
 
+        # Who chooses a renderer of planes by command gets the slice from before the body, too.
+        line.command(f"LOAD {folder}/ct.nii")
+        show("3d")
+        line.command("RENDERER_TYPE Greyplane")
+        check(brightness(show("axial", "slice"), 0.5, 0.5) > 30, "the slice lies before the volume")
+
         # Another type of renderer brings what it needs: without directions of surfaces the brightest greys.
         line.command(f"LOAD {folder}/ct.nii")
         show("3d")
