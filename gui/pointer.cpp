@@ -54,13 +54,6 @@ vector3 point_in_front(const view& where, int x, int y) {
   return where.vpos + forward * where.vdir + right * where.vright + down * where.vdown;
 }
 
-// A renderer remembers the volume of its last picture, which may have gone since.
-voxelfield* shown_volume(const void* object) {
-  voxelfield* volume = voxelfieldroot;
-  while (volume && get_volume_object_void(volume) != object) volume = volume->next;
-  return volume;
-}
-
 template <class T>
 void read_value(voxelfield* volume, const char* field, const rvox& at, int32_t* value) {
   const voxels<const T> block = volume_block<const T>(volume, field);
@@ -139,7 +132,7 @@ int mouse_save_to_globvars(int x, int y) {
   void* object = nullptr;
   const rvox* const hit = find_rvox(where, x, y, pixel.depth, &object);
   if (!hit || *hit == rvox_novox) return 1;
-  describe_voxel(shown_volume(object), *hit);
+  describe_voxel(get_vf_from_objectptr(static_cast<MirelObject*>(object)), *hit);
   return 0;
 }
 

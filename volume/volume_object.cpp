@@ -54,6 +54,7 @@ void* get_volume_object_void(const voxelfield* volume) { return volume->object; 
 int update_volume_object(const voxelfield* volume) { return volume->object ? 0 : 1; }
 
 voxelfield* get_vf_from_objectptr(MirelObject* object) {
-  const auto* const found = dynamic_cast<MirelVolume*>(object);
-  return found ? found->volume() : nullptr;
+  voxelfield* volume = object ? voxelfieldroot : nullptr;
+  while (volume && volume->object != object) volume = volume->next;
+  return volume;
 }

@@ -29,4 +29,5 @@ ZT_API int del_volume_object(voxelfield* volume);
 ZT_API MirelVolume* get_volume_object(const voxelfield* volume);
 ZT_API void* get_volume_object_void(const voxelfield* volume);
 ZT_API int update_volume_object(const voxelfield* volume);
-ZT_API voxelfield* get_vf_from_objectptr(MirelObject* object);  // null for other objects
+// Null for other objects, also for those that have gone: renderers remember the volume of their last picture.
+ZT_API voxelfield* get_vf_from_objectptr(MirelObject* object);

@@ -318,6 +318,9 @@ TEST_CASE("volumes as objects") {
   CHECK(get_vf_from_objectptr(second->object) == second);
   CHECK(get_vf_from_objectptr(&other) == nullptr);
   CHECK(get_vf_from_objectptr(nullptr) == nullptr);
+  MirelObject* const gone = second->object;
+  voxelfield_destroy(second);
+  CHECK(get_vf_from_objectptr(gone) == nullptr);
 }
 
 TEST_CASE("icons") {
