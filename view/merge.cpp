@@ -249,14 +249,28 @@ static picture<const rvox> hits_of(const view& where, const renderer& instance) 
 
 const rvox* find_rvox(view* where, int x, int y, int depth, void** vobject) {
   if (x < 0 || y < 0 || x >= where->width || y >= where->height) return nullptr;
-  const renderer* const found = find_layer(*where, [&](const renderer& instance) {
-    const picture<const rpix> pixels(instance.fields, right_eye.pixels);
-    return pixels.has_size(where->width, where->height) && pixels(x, y).depth == depth &&
-           hits_of(*where, instance);
-  });
-  if (!found) return nullptr;
-  if (vobject) *vobject = found->vobject;
-  return &hits_of(*where, *found)(x, y);
+  const rvox* hit = nullptr;
+  // The layer that has this depth there, or so many pixels away.
+  const auto find = [&](int reach) {
+    return find_layer(*where, [&](const renderer& instance) {
+      const picture<const rpix> pixels(instance.fields, right_eye.pixels);
+      const picture<const rvox> hits = hits_of(*where, instance);
+      if (!hits || !pixels.has_size(where->width, where->height)) return false;
+      for (int row = std::max(y - reach, 0); row <= std::min(y + reach, where->height - 1); ++row) {
+        for (int column = std::max(x - reach, 0); column <= std::min(x + reach, where->width - 1); ++column) {
+          if (pixels(column, row).depth != depth) continue;
+          hit = &hits(column, row);
+          return true;
+        }
+      }
+      return false;
+    });
+  };
+  const renderer* found = find(0);
+  constexpr int median_reach = 2;  // from where the filter takes pixels
+  if (!found && where->postflags & POST_MEDIAN) found = find(median_reach);
+  if (found && vobject) *vobject = found->vobject;
+  return hit;
 }
 
 static rendervoxfield* hit_buffer(const view& where, const renderer* instance) {

@@ -152,6 +152,11 @@ TEST_CASE("a merge tells what changed, draws overlays, leaves out what is switch
   CHECK(object == &*std::next(where.layers.begin(), 5));
   CHECK(find_rvox(&where, 0, 0, 0, nullptr) == nullptr);  // switched off
   CHECK(find_rvox(&where, 8, 0, 5, nullptr) == nullptr);
+  CHECK(find_rvox(&where, 2, 0, 5, nullptr) == nullptr);
+  where.postflags = POST_MEDIAN;  // shows pixels from nearby
+  CHECK(find_rvox(&where, 2, 0, 5, nullptr) == found);
+  CHECK(find_rvox(&where, 3, 0, 5, nullptr) == nullptr);
+  where.postflags = 0;
   CHECK(view_getrendervox(&where, 0, 0)->x == 32);
   CHECK(view_getrenderpix(&where, 0, 8) == nullptr);
   CHECK(view_getrenderpix(&where, -1, 0) == nullptr);
