@@ -258,6 +258,7 @@ static int run_pass(int wait) {
   // leaves time for frames and clients.
   for (size_t left = accept_input_scheduled(); left > 0; --left) {
     auto command = next_scheduled();
+    if (!command) break;  // one that waited for input has run the others
     run(*command);
   }
   if (command_was_ran) return 1;

@@ -140,3 +140,18 @@ TEST_CASE("commands run in the order in which they were scheduled") {
   CHECK(answers[0] == "1 400 Command not found: NOBODY\n505 Command not found:NOBODY\n");
   CHECK(answers[1].substr(0, 2) == "2 ");
 }
+
+TEST_CASE("a scheduled command that takes input runs those behind it") {
+  running_loop loop;
+  static int answers;
+  answers = 0;
+  const schedule_callback take_input = [](void*, const char*, int) {
+    ++answers;
+    accept_input(0);
+  };
+  for (int i = 0; i < 3; ++i)
+    accept_input_schedule_command("NOBODY", "x", 0, 0, take_input, nullptr, nullptr, nullptr);
+  accept_input(0);
+  CHECK(answers == 3);
+  CHECK(accept_input_scheduled() == 0);
+}
