@@ -88,7 +88,7 @@ void frame::prepare() {
   scene_.byte_columns = find_byte_columns(instance_->gwindow);
   scene_.overlay = ovllut_get(instance_);
   for (int i = 0; i < 3; ++i) {
-    scene_.size[i] = volume.size[i];
+    scene_.size[i] = std::min(volume.size[i], most_voxels);
     scene_.min[i] = std::clamp(std::max(volume.clip.min[i], instance_->clip.min[i]), 0, most_voxels);
     const int end = std::min({volume.clip.max[i], instance_->clip.max[i], volume.size[i], most_voxels});
     scene_.max[i] = std::max(end, 0);
