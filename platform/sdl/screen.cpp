@@ -190,7 +190,7 @@ class sdl_window final : public screen_window {
   bool drawing_due_ = false;
 };
 
-std::vector<sdl_window*> windows;  // the newest last
+auto& windows = *new std::vector<sdl_window*>;  // the newest last; outlives the program's end, too
 
 sdl_window* find_window(Uint32 id) {
   SDL_Window* const handle = SDL_GetWindowFromID(id);
