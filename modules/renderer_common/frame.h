@@ -82,7 +82,11 @@ class frame {
   void find_fields(const ef_vector& place);
   void outline() const;  // for other views
   void find_leaps();
-  block_size size() const { return {scene_.size[0], scene_.size[1], scene_.size[2]}; }
+  // As the fields lie in memory, though positions may not reach all of it.
+  block_size size() const {
+    const ef_vector& size = scene_.volume->size;
+    return {size[0], size[1], size[2]};
+  }
   const brick_ranges& ranges() const;
   eye eye_at(int side) const;
   // Some rows that show nothing yet. Every `down`th is drawn, and of it every `across`th pixel.

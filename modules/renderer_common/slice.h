@@ -284,7 +284,8 @@ class slice_kernel {
   }
 
   static int deformed_class(const scene& from, const rvox& at) {
-    const voxels<const uint8_t> classes = {from.classes, from.size[0], from.size[1], from.size[2]};
+    const ef_vector& size = from.volume->size;  // as they lie in memory
+    const voxels<const uint8_t> classes = {from.classes, size[0], size[1], size[2]};
     return deformed_value(classes, at.x >> 16, at.y >> 16, at.z >> 16);
   }
 

@@ -501,6 +501,33 @@ TEST_CASE_FIXTURE(marked_world, "a maximum that loses in two channels gives way 
   }
 }
 
+TEST_CASE_FIXTURE(marked_world,
+                  "longer volumes than positions reach look at their beginning as short ones do") {
+  std::fill_n(ovllut_get(instance), 65536, 0xff);
+  for (int i = 0; i < 512 * 512; ++i) {
+    const auto grey = static_cast<uint16_t>(i % 512 * 128);
+    instance->clut[i] = {grey, grey, grey, 0xffff};
+  }
+  instance->classes[0].opacity = 0xffff;
+  instance->rendermodenum = 8;
+  where->camera = {{20, -15, 10}, {0, 1, 0}, {1, 0, 0}, {0, 0, 1}};
+  std::vector<rpix> pictures[2];
+  for (const int length : {100, 40000}) {
+    volume = make_volume("row", sizes(length, 20, 20));
+    voxelfield_set_by_vf(volume);
+    set_leaps("none");
+    const auto norm = volume_block<uint16_t>(volume, "Norm");
+    for (int i = 0; i < 1000; ++i) norm(i % 5 + 16, i / 5 % 10 + 9, i / 50) = 50000;
+    instance->type->renderframe(where, instance, RENDER_NORMAL);
+    const picture<rpix> pixels(instance->fields, right_eye.pixels);
+    pictures[length > 100].assign(pixels.data, pixels.data + pixels.size());
+    CHECK(std::ranges::count_if(pictures[length > 100], [](const rpix& pixel) { return pixel.r > 30000; }) >
+          20);
+  }
+  const bool same = pictures[0] == pictures[1];
+  CHECK(same);
+}
+
 TEST_CASE_FIXTURE(marked_world, "rays leap to visible voxels") {
   const auto run = [&](const char* args) { return run_command(instance->type, "RENDERER_MAKEDIST", args); };
   const auto depth = volume_block<uint8_t>(volume, "Depth"), classes = volume_block<uint8_t>(volume, "Class");
