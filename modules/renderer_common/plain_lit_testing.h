@@ -506,7 +506,20 @@ struct blob_world : view_world {
     }
   }
 
-  // Calls check() with the modes that many rays walk through together, as each kind of processor does it.
+  // Calls check() with the modes that many rays walk through together.
+  template <class Check>
+  void each_cloud(Check&& check) const {
+    for (const int mode : {10, 11}) {
+      for (const int finestep : {0, 1}) {
+        CAPTURE(mode);
+        CAPTURE(finestep);
+        instance->rendermodenum = mode;
+        instance->finestep = finestep;
+        check();
+      }
+    }
+  }
+  // And as each kind of processor does it.
   template <class Check>
   void each_processor(Check&& check) const {
     instance->flags = RENDERER_NOACCEL;
@@ -515,15 +528,7 @@ struct blob_world : view_world {
       CAPTURE(processor);
       hwy::SetSupportedTargetsForTest(targets & -targets);
       hwy::GetChosenTarget().Update(hwy::SupportedTargets());
-      for (const int mode : {10, 11}) {
-        for (const int finestep : {0, 1}) {
-          CAPTURE(mode);
-          CAPTURE(finestep);
-          instance->rendermodenum = mode;
-          instance->finestep = finestep;
-          CHECK(check() > 0);
-        }
-      }
+      each_cloud([&] { CHECK(check() > 0); });
     }
     hwy::SetSupportedTargetsForTest(0);
     hwy::GetChosenTarget().Update(hwy::SupportedTargets());

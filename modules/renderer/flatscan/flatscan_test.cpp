@@ -54,18 +54,13 @@ TEST_CASE_FIXTURE(grey_world, "bodies are lit as their surfaces are, however dee
   instance->opacity = 1024;
   instance->flags = RENDERER_NOACCEL;
   look_from({0, -1, 0});
-  for (const int mode : {10, 11}) {
-    for (const int finestep : {0, 1}) {
-      CAPTURE(mode);
-      CAPTURE(finestep);
-      instance->rendermodenum = mode;
-      instance->finestep = finestep;
-      CHECK(compare() > 0);
-      const rpix middle = picture<rpix>(instance->fields, "RB right")(where->width / 2, where->height / 2);
-      CHECK(middle.a > 0xe000);
-      CHECK(middle.r > 0.97 * middle.a);
-    }
-  }
+  each_cloud([&] {
+    CHECK(compare() > 0);
+    const rpix middle =
+        picture<rpix>(instance->fields, right_eye.pixels)(where->width / 2, where->height / 2);
+    CHECK(middle.a > 0xe000);
+    CHECK(middle.r > 0.97 * middle.a);
+  });
 }
 
 TEST_CASE_FIXTURE(grey_world, "normals of grey values with grooves and other distances") {
