@@ -165,16 +165,18 @@ struct lit_walk {
       const int voxel[] = {x, y, z};
       int at[3];
       for (int i = 0; i < 3; ++i) at[i] = std::clamp((places[i] >> 16) + voxel[i], 0, s.volume->size[i] - 1);
-      return static_cast<float>(f.density(at[0], at[1], at[2]));
+      return f.density(at[0], at[1], at[2]);
     };
+    const int first = density(-reach, -reach, -reach);
+    const auto more = [&](int x, int y, int z) { return static_cast<float>(density(x, y, z) - first); };
     std::array<float, 3> result = {};
     for (int x = -reach; x <= reach + 1; ++x) {
       float along[3] = {};
       for (int y = -reach; y <= reach + 1; ++y) {
         float sum = 0, change = 0;
         for (int z = -reach; z <= reach + 1; ++z) {
-          sum += density(x, y, z) * share(2, z, false);
-          change += density(x, y, z) * share(2, z, true);
+          sum += more(x, y, z) * share(2, z, false);
+          change += more(x, y, z) * share(2, z, true);
         }
         along[0] += sum * share(1, y, false);
         along[1] += sum * share(1, y, true);

@@ -77,6 +77,9 @@ template <bool Wide, class T>
     return std::clamp(voxel, 0, what.size[direction] - 1);
   };
   const bool whole = x.first >= 0 && x.first + axis::lanes <= what.size[0];
+  // Voxels count by how much they differ from one of them. Else rounding would give equal ones a slope.
+  const int32_t one =
+      field[inside(x.first, 0) + inside(y.first, 1) * what.row + inside(z.first, 2) * what.slice];
   row_floats sums = {}, changes_y = {}, changes_z = {};
 #pragma GCC unroll 4
   for (int j = 0; j < axis::voxels; ++j) {
@@ -93,7 +96,7 @@ template <bool Wide, class T>
       }
       // By way of whole numbers, for which processors have instructions.
       const row_floats each =
-          __builtin_convertvector(__builtin_convertvector(values, row_numbers), row_floats);
+          __builtin_convertvector(__builtin_convertvector(values, row_numbers) - one, row_floats);
       sum += each * z.sum[k];
       change += each * z.change[k];
     }

@@ -54,17 +54,18 @@ struct slope_columns {
 
 // As many voxels as are read at once: a part of a row, a row, or the beginnings of two.
 const hn::CappedTag<float, 8> voxel_tag;
+const hn::RebindToSigned<decltype(voxel_tag)> whole_tag;
 
+// By how they differ from one voxel.
 template <int Rows, class T>
-HWY_INLINE auto load_voxels(const T* first, ptrdiff_t row) {
-  const hn::RebindToSigned<decltype(voxel_tag)> whole;
+HWY_INLINE auto load_voxels(const T* first, ptrdiff_t row, hn::Vec<decltype(whole_tag)> one) {
   const hn::Rebind<T, decltype(voxel_tag)> packed;
   if constexpr (Rows == 2) {
     const hn::Half<decltype(packed)> half;
     const auto both = hn::Combine(packed, hn::LoadU(half, first + row), hn::LoadU(half, first));
-    return hn::ConvertTo(voxel_tag, hn::PromoteTo(whole, both));
+    return hn::ConvertTo(voxel_tag, hn::Sub(hn::PromoteTo(whole_tag, both), one));
   } else {
-    return hn::ConvertTo(voxel_tag, hn::PromoteTo(whole, hn::LoadU(packed, first)));
+    return hn::ConvertTo(voxel_tag, hn::Sub(hn::PromoteTo(whole_tag, hn::LoadU(packed, first)), one));
   }
 }
 
@@ -86,6 +87,7 @@ HWY_INLINE void add_up(const T* first, ptrdiff_t row, ptrdiff_t slice, float sha
     weigh(shares.sum, shares.more_sum, share_z, sum_z);
     weigh(shares.change, shares.more_change, share_z, change_z);
   }
+  const auto one = hn::Set(whole_tag, *first);
   for (int i = 0; i < axis::lanes; i += together) {
     auto sums = hn::Zero(row_tag), changes_y = sums, changes_z = sums;
     const auto add_row = [&](auto sum, auto change, int j) HWY_ATTR {
@@ -97,7 +99,7 @@ HWY_INLINE void add_up(const T* first, ptrdiff_t row, ptrdiff_t slice, float sha
       auto sum = hn::Zero(voxel_tag), change = sum;
 #pragma GCC unroll 6
       for (int k = 0; k < axis::voxels; ++k) {
-        const auto each = load_voxels<rows>(first + i + j * row + k * slice, row);
+        const auto each = load_voxels<rows>(first + i + j * row + k * slice, row, one);
         sum = hn::Add(sum, hn::Mul(each, hn::Set(voxel_tag, sum_z[k])));
         change = hn::Add(change, hn::Mul(each, hn::Set(voxel_tag, change_z[k])));
       }

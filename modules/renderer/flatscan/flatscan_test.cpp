@@ -45,8 +45,6 @@ TEST_CASE_FIXTURE(grey_world, "clouds of grey values look the same on every kind
 TEST_CASE_FIXTURE(grey_world, "bodies are lit as their surfaces are, however deep rays go") {
   matrix_make_turnmatrix(0, 0, 0, volume->turn);
   voxel_make_matrix(volume);
-  const auto norm = volume_block<uint16_t>(volume, "Norm");
-  each_position(volume->size, [&](const ef_vector& p) { norm(p[0], p[1], p[2]) = p[1] < 5 ? 0 : 60000; });
   for (int i = 0; i < 512 * 512; ++i) {
     instance->clut[i] = {0xffff, 0xffff, 0xffff, static_cast<uint16_t>(i % 512 > 250 ? 0x4000 : 0)};
   }
@@ -54,13 +52,19 @@ TEST_CASE_FIXTURE(grey_world, "bodies are lit as their surfaces are, however dee
   instance->opacity = 1024;
   instance->flags = RENDERER_NOACCEL;
   look_from({0, -1, 0});
-  each_cloud([&] {
-    CHECK(compare() > 0);
-    const rpix middle =
-        picture<rpix>(instance->fields, right_eye.pixels)(where->width / 2, where->height / 2);
-    CHECK(middle.a > 0xe000);
-    CHECK(middle.r > 0.97 * middle.a);
-  });
+  const auto norm = volume_block<uint16_t>(volume, "Norm");
+  for (const int surface : {5, 0}) {  // or none at all: only rounding could give such a body directions
+    CAPTURE(surface);
+    each_position(volume->size,
+                  [&](const ef_vector& p) { norm(p[0], p[1], p[2]) = p[1] < surface ? 0 : 60001; });
+    each_cloud([&] {
+      CHECK(compare() > 0);
+      const rpix middle =
+          picture<rpix>(instance->fields, right_eye.pixels)(where->width / 2, where->height / 2);
+      CHECK(middle.a > 0xe000);
+      CHECK(middle.r > 0.97 * middle.a);
+    });
+  }
 }
 
 TEST_CASE_FIXTURE(grey_world, "normals of grey values with grooves and other distances") {
