@@ -56,6 +56,11 @@ def clipped(x, y, z):
     return 0 if depth < 4 else 80 if depth > 6 else 60 + (31 * x + 17 * y + 7 * z) % 90
 
 
+# A ball of one matter, with a soft edge: nothing is brighter than its inside.
+def phantom(x, y, z):
+    return max(0, min(1000, int(500 * (17 - ((x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2) ** 0.5))))
+
+
 # A brain with more here and less there than on average, around which there is nothing.
 def signed_map(x, y, z):
     inside = (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 225
@@ -175,6 +180,14 @@ def main():
         # The brightest greys of flesh and of a bone behind it differ.
         picture = show("MAP", "mode")
         check(60 < brightness(picture, 0.5, 0.6) < 200, "a silhouette")
+
+        # Its surface shows in the modes that look for one.
+        with open(f"{folder}/phantom.nii", "wb") as file:
+            file.write(nifti(40, phantom))
+        line.command(f"LOAD {folder}/phantom.nii")
+        show("Grey", "type")
+        for mode in "Gradient", "GaussInt":
+            check(brightness(show(mode, "mode"), 0.5, 0.5) > 60, f"{mode}: no surface")
 
         # The ground of a map is black, and what lies above and below it has colours of its own.
         with open(f"{folder}/map.nii", "wb") as file:
