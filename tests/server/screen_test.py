@@ -95,6 +95,9 @@ with Screen() as screen, Server(sys.argv[1], display=screen.name, sample=True) a
     line.command("WINDOW_RENAME Main Other")
     wait_until(lambda: screen.window("Other"), "the window has the old title")
     line.command("WINDOW_RENAME Other Main")
+    line.command("WINDOW_ADD Empty 300 200")
+    wait_until(lambda: screen.window("Empty"), "a window shows only once something is in it")
+    line.command("WINDOW_DEL Empty")
 
     def offers_text():
         return screen.run("xclip", "-o", "-selection", "clipboard") == "zemtal \xe4"

@@ -36,6 +36,7 @@ int window_add(cmdentry* row, cmd_context* context, char* args) {
   }
   window_resize(made, width, height);
   if (x != window_unplaced && y != window_unplaced) window_move(made, x, y);
+  ggiFlush(made->visual);  // shows it, although nothing is in it yet
   window_set_current(made);
   return added(call, made->name);
 }
