@@ -62,7 +62,7 @@ int window_del(cmdentry* row, cmd_context* context, char* args) {
 int rename_window(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(window name)");
   window* const which = read_window(call);
-  const std::string wanted = call.word(longest_name, "name");
+  const std::string wanted = read_new_name(call);
   if (call.answered()) return 0;
   const auto is_taken = [=](const char* name) {
     const window* const other = window_find_by_name(name);
