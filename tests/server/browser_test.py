@@ -318,6 +318,18 @@ def lying(browser, server):
         wait_until(lambda: numbers(line, ahead)[0] > 0.8, f"{name}: not seen from the front")
         line.command("VOL_DEL .")
 
+    # Single pictures are seen from their broad side, also when slices across it were shown before.
+    pixels = [1000 + 37 * i % 500 for i in range(576)]
+    place = {"g0020_0032": [0.0, 0.0, 0.0], "g0020_0037": [0.0, 1.0, 0.0, 0.0, 0.0, -1.0]}
+    for name, attributes in (("overview", place), ("film", {})):
+        browser.run("document.querySelector('#kinds [value=axial]').click()")
+        browser.wait_for("document.querySelector('#kinds [value=axial]').ariaPressed === 'true'")
+        dicom.write(server.work / f"{name}.dcm", pixels, 24, 24, name, g0028_0030=[10.0, 10.0], **attributes)
+        line.command(f"LOAD ./{name}.dcm")
+        browser.wait_for(f"document.querySelector('h1').textContent === '{name}.dcm' && "
+                         "document.querySelector('#slice-text').textContent === '1 of 1'")
+        line.command("VOL_DEL .")
+
 
 def watcher(server):
     """Who may only watch sees the picture, and nothing to change it with."""
