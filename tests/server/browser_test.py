@@ -319,15 +319,25 @@ def lying(browser, server):
         line.command("VOL_DEL .")
 
     # Single pictures are seen from their broad side, also when slices across it were shown before.
+    sides = "(({hidden, textContent}) => hidden ? '' : textContent.trim())(document.querySelector('#sides'))"
     pixels = [1000 + 37 * i % 500 for i in range(576)]
     place = {"g0020_0032": [0.0, 0.0, 0.0], "g0020_0037": [0.0, 1.0, 0.0, 0.0, 0.0, -1.0]}
-    for name, attributes in (("overview", place), ("film", {})):
+    for name, attributes, shown in (("overview", place, "HPFA"), ("film", {}, "")):
         browser.run("document.querySelector('#kinds [value=axial]').click()")
         browser.wait_for("document.querySelector('#kinds [value=axial]').ariaPressed === 'true'")
         dicom.write(server.work / f"{name}.dcm", pixels, 24, 24, name, g0028_0030=[10.0, 10.0], **attributes)
         line.command(f"LOAD ./{name}.dcm")
-        browser.wait_for(f"document.querySelector('h1').textContent === '{name}.dcm' && "
+        browser.wait_for(f"document.querySelector('h1').textContent === '{name}.dcm' && {sides} === '{shown}' && "
                          "document.querySelector('#slice-text').textContent === '1 of 1'")
+        for at in range(300, 500, 25):
+            browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=1, y=690)
+            browser.wait_for("document.querySelector('#readout').textContent === ''")
+            browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=at, y=at)
+            seen = browser.wait_for("document.querySelector('#readout').textContent")
+            check(("mm" in seen) == bool(shown), seen)
+            if shown:  # the file says where the middles of its voxels lie
+                x, y, back, feet = map(float, re.search(r"voxel (\d+) (\d+) 0 .* P (\S+) +F (\S+)", seen).groups())
+                check(max(abs(back - 10 * x), abs(feet - 10 * y)) <= 5.1, seen)
         line.command("VOL_DEL .")
 
 

@@ -42,6 +42,8 @@ export class View {
     const vector = (expression, digits = 6) => `$root.func.vector.tostring(${expression}, ${digits})`;
     const volume = "$root.vol.current";
     const side = (...axis) => vector(`$root.func.mirel.patienttoglobal(${axis})`);
+    // Of photographs, and of X-rays without a place in the patient, nobody knows the sides.
+    const has = tag => `typeof($root.func.mirel.meta.get(, "Dicom/(${tag})*")) == "string"`;
     const expressions = {
       left: side(1, 0, 0), back: side(0, 1, 0), head: side(0, 0, 1),
       position: vector(`${this.path}.cam.pos`), forward: vector(`${this.path}.cam.dir`),
@@ -54,6 +56,7 @@ export class View {
       black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`,
       mode: `${this.renderer}.rendermodenum`, cut: `${this.renderer}.frontcut`, slab: `${this.renderer}.maxdepth`,
       lowest: "$root.func.mirel.toHU(0)",
+      placed: `${volume}.meta.physicalsize.unit != "px" && (!(${has("0008,0016")}) || ${has("0020,0037")})`,
     };
     const values = await evaluate(`${volume}.name`, `${volume}.meta.physicalsize.unit`, "$root.func.mirel.HUunit()",
                                   ...Object.values(expressions));
@@ -66,9 +69,11 @@ export class View {
   // What the picture shows at a pixel; null where it shows nothing.
   async voxelAt([x, y]) {
     const seen = "$root.global.pointer", at = ["x", "y", "z"].map(axis => `${seen}.voxel.${axis}`);
+    // Files tell where the middle of the first voxel lies, and the world begins there with its corner.
+    const place = `$root.func.vector.subtract(${seen}.coord, $root.func.mirel.localtoglobal(0.5, 0.5, 0.5))`;
     const grey = `$root.func.mirel.toHU($root.func.mirel.getfield(, Norm, ${at}, ${this.renderer}.selectedpoint[3]))`;
     const expressions = [`${this.path}.pointat(${x}, ${y})`, grey, `${seen}.voxel.class`, ...at,
-                         `$root.func.vector.tostring($root.func.mirel.globaltopatientmove(${seen}.coord), 6)`];
+                         `$root.func.vector.tostring($root.func.mirel.globaltopatientmove(${place}), 6)`];
     const [reply] = await run([`CECHO ${expressions.map(expression => `\${${expression}}`).join(" ")}`]) ?? [""];
     const numbers = reply.replace("303 O.K. ", "").split(" ").map(Number);
     const [found, value, organ, ...rest] = numbers;

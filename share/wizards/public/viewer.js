@@ -346,7 +346,8 @@ function paintControls(state) {
   [page.time.value] = state.time;
   paintTime();
   page["cut-row"].hidden = camera.flat;
-  page["slice-row"].hidden = page.sides.hidden = !camera.flat;
+  page["slice-row"].hidden = !camera.flat;
+  page.sides.hidden = !camera.flat || !volume.placed;
   page["slab-row"].hidden = !camera.flat || state.mode[0] === 0;
   page["time-row"].hidden = state.times[0] < 2;
   main.classList.toggle("slices", camera.flat);
@@ -391,10 +392,10 @@ async function refresh() {
   const opened = !shownVolume;
   if (state.volume !== shownVolume) left = {};
   shownVolume = state.volume;
-  const {unit, greyUnit} = state;
+  const {unit, greyUnit, placed: [placed]} = state;
   const directions = {axes: [state.x, state.y, state.z], sides: [state.left, state.back, state.head]};
   volume = Object.assign(new Volume({...state, ...directions}),
-                         {unit, greyUnit: greyUnit === "US" ? "" : greyUnit});  // unspecified
+                         {unit, placed, greyUnit: greyUnit === "US" ? "" : greyUnit});  // unspecified
   Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down,
                          flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre});
   if (divided && camera.flat) {
