@@ -160,7 +160,7 @@ int main(int argc, char** argv) {
   measure("compositing of grey values, shaded", "Grey", 10);
   measure("integrated compositing of grey values", "Grey", 11);
   where->zoom = 4;  // pixels a millimetre
-  where->camgeometry = 4;
+  where->camgeometry = CAMERA_FLAT;
   where->viewflags = VIEW_CENTERED;
   view_camera_reset(where);
   where->camera.pos = view_centre_of(patient.volume, nullptr);
@@ -169,7 +169,7 @@ int main(int argc, char** argv) {
   measure("maximum of 20 mm", "Greyplane", 1);
   instance->maxdepth = 1e6;
   where->zoom = 60;
-  where->camgeometry = 0;
+  where->camgeometry = CAMERA_CENTRAL;
   where->viewflags = 0;
   view_camera_reset(where);
 

@@ -15,8 +15,6 @@
 
 namespace {
 
-enum geometry { CENTRAL = 0, PARALLEL = 2, SLICE = 4 };  // in `camgeometries`
-
 void store(const vector3& from, double (&to)[3]) {
   to[0] = from.x;
   to[1] = from.y;
@@ -31,15 +29,15 @@ vector3 point_in_front(const view& where, int x, int y) {
   double right = x - tile.x - tile.width * where.vwinorigin.x - 0.5;
   double down = y - tile.y - tile.height * where.vwinorigin.y - 0.5;
   switch (where.camgeometry) {
-    case PARALLEL:
+    case CAMERA_PARALLEL:
       right *= where.zoom * where.aspect.x / where.height;
       down *= where.zoom * where.aspect.y / where.height;
       break;
-    case SLICE:
+    case CAMERA_FLAT:
       right /= where.zoom * where.aspect.x;
       down /= where.zoom * where.aspect.y;
       break;
-    case CENTRAL:
+    case CAMERA_CENTRAL:
       if (forward >= 0) {
         const double scale =
             where.height * 0.5 / (forward * std::tan(std::min(where.zoom, 179.0) * half_degree));

@@ -66,15 +66,15 @@ TEST_CASE("the point in front of the view") {
     return vector_of(global_pointer.glob01);
   };
   where.vwinorigin = {0.5, 0.5, 0};
-  where.camgeometry = 0;
+  where.camgeometry = CAMERA_CENTRAL;
   where.zoom = 200;
   const vector3 widest = at(1, 1);
   where.zoom = 179;
   CHECK(widest == at(1, 1));
   CHECK(widest.x < 0);
-  where.camgeometry = 4;
+  where.camgeometry = CAMERA_FLAT;
   where.zoom = 2;
   CHECK(at(6, 4).x == 0.75);
-  where.camgeometry = 1;
+  where.camgeometry = CAMERA_SPHERIC;
   CHECK(at(6, 4) == vector3{});
 }

@@ -20,7 +20,7 @@ struct stage : volume_world {
   test_view where{60, 40};
 
   stage() {
-    where.camgeometry = 2;
+    where.camgeometry = CAMERA_PARALLEL;
     where.zoom = 40;
     where.vdir = {0, 0, 1};
     where.vright = {1, 0, 0};
@@ -119,7 +119,7 @@ TEST_CASE("closed lines are filled inside or covered outside") {
 // A slice of a volume with voxels of 2 mm, which goes through the middle of one.
 TEST_CASE("slices show of the scene what lies in them") {
   stage here;
-  here.where.camgeometry = 4;
+  here.where.camgeometry = CAMERA_FLAT;
   here.where.zoom = 1;
   here.where.vpos = {0, 0, 100};
   voxelfield* const volume = make_volume("ct", sizes(9, 9, 9));

@@ -5,12 +5,7 @@
 
 #include "view/volumes_in_view.h"
 
-namespace {
-
-enum camera_geometry : int { CENTRAL, SPHERIC, PARALLEL, CYLINDRIC, SLICE };
-constexpr double half_degree = 0.008726646259971648;
-
-}  // namespace
+static constexpr double half_degree = 0.008726646259971648;
 
 eye view_eye(const view& where, int side) {
   if (where.stereo_mode == 0) return {};
@@ -19,7 +14,7 @@ eye view_eye(const view& where, int side) {
 }
 
 view_tile view_own_tile(const view& where) {
-  if (where.camgeometry != SLICE) return {0, 0, where.width, where.height};  // bodies fill the picture
+  if (where.camgeometry != CAMERA_FLAT) return {0, 0, where.width, where.height};  // bodies fill the picture
   const int width = where.width / std::max(where.mosaic_x, 1),
             height = where.height / std::max(where.mosaic_y, 1);
   return {where.mosaic_dx * width, where.mosaic_dy * height, width, height};
@@ -28,7 +23,7 @@ view_tile view_own_tile(const view& where) {
 int32_t view_half_slice(const view& where) {
   const renderer* const instance = where.current_renderer;
   const voxelfield* const volume = instance ? renderer_get_defaultfield(instance) : nullptr;
-  if (where.camgeometry != SLICE || !volume) return 0;
+  if (where.camgeometry != CAMERA_FLAT || !volume) return 0;
   const double voxels = length(world_to_voxel(*volume, view_get_FoR(&where)).turn(where.vdir));
   constexpr double thickest_slab = 1000, deepest = 1 << 30;
   const bool looks_deeper = instance->rendermodenum > 0 && instance->maxdepth <= thickest_slab;
@@ -45,23 +40,23 @@ view_projection::view_projection(const view& where, int side)
   right_ = std::cos(turn) * where.vright - std::sin(turn) * where.vdir;
 
   double scale = where.height;
-  if (geometry_ == CENTRAL) scale *= 0.5 / std::tan(std::min(where.zoom, 179.0) * half_degree);
-  if (geometry_ == PARALLEL) scale /= where.zoom;
-  scale_x_ = geometry_ == SLICE ? where.zoom * where.aspect.x : scale / where.aspect.x;
-  scale_y_ = geometry_ == SLICE ? where.zoom * where.aspect.y : scale / where.aspect.y;
+  if (geometry_ == CAMERA_CENTRAL) scale *= 0.5 / std::tan(std::min(where.zoom, 179.0) * half_degree);
+  if (geometry_ == CAMERA_PARALLEL) scale /= where.zoom;
+  scale_x_ = geometry_ == CAMERA_FLAT ? where.zoom * where.aspect.x : scale / where.aspect.x;
+  scale_y_ = geometry_ == CAMERA_FLAT ? where.zoom * where.aspect.y : scale / where.aspect.y;
 
   const view_tile tile = view_own_tile(where);
   middle_x_ = tile.x + std::floor(tile.width * where.vwinorigin.x) + from.shift;
   middle_y_ = tile.y + std::floor(tile.height * where.vwinorigin.y);
-  if (geometry_ == PARALLEL) middle_x_ -= 1;  // as its rays
+  if (geometry_ == CAMERA_PARALLEL) middle_x_ -= 1;  // as its rays
 }
 
 screen_point view_projection::operator()(const vector3& point) const {
-  if (geometry_ == SPHERIC || geometry_ == CYLINDRIC) return {};
+  if (geometry_ == CAMERA_SPHERIC || geometry_ == CAMERA_CYLINDRIC) return {};
   const vector3 way = point - position_;
   const double distance = dot(direction_, way);
-  if (geometry_ == CENTRAL && distance <= 0) return {};
-  const double shrink = geometry_ == CENTRAL ? 1 / distance : 1;
+  if (geometry_ == CAMERA_CENTRAL && distance <= 0) return {};
+  const double shrink = geometry_ == CAMERA_CENTRAL ? 1 / distance : 1;
   const double x = std::floor(dot(right_, way) * scale_x_ * shrink + middle_x_ + 0.5);
   const double y = std::floor(dot(down_, way) * scale_y_ * shrink + middle_y_ + 0.5);
   constexpr double far_out = 8192, deepest = 2147483000;

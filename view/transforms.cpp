@@ -43,8 +43,7 @@ void view_fromcamera(view* where) {
   turn(&where->vdown, &where->vdir, where->viewturn.y);
   turn(&where->vright, &where->vdown, -where->viewturn.z);
 
-  constexpr int flat = 4;  // in `camgeometries`
-  if (where->camgeometry == flat && !(where->viewflags & VIEW_CENTERED) && curvoxelfield)
+  if (where->camgeometry == CAMERA_FLAT && !(where->viewflags & VIEW_CENTERED) && curvoxelfield)
     place_flat_picture(where);
 }
 

@@ -45,6 +45,14 @@ enum view_flags : uint32_t {
   VIEW_DYNFASTRENDER = 0x40,
   VIEW_FORCEPACKCOL = 0x80,
 };
+// How rays leave the eye, in the order of `camgeometries`.
+enum camera_geometry : int32_t {
+  CAMERA_CENTRAL,
+  CAMERA_SPHERIC,
+  CAMERA_PARALLEL,
+  CAMERA_CYLINDRIC,
+  CAMERA_FLAT,  // slices
+};
 enum draw_when : uint32_t { DRAW_EACH_EVENT = 0x1, DRAW_NEVER = 0x2, DRAW_CURRENT = 0x4 };
 ZT_API const bitname view_flags_bitnames[];
 ZT_API const char* const stereomodes[];
@@ -68,7 +76,7 @@ struct view {
   vector3 gvvecs[3] = {};
   double zoom = 45;  // field of view in degrees
   vector3 aspect = {1, 1, 1};
-  int32_t camgeometry = 0;
+  int32_t camgeometry = CAMERA_CENTRAL;
   vector3 vpos = {}, vdir = {}, vright = {}, vdown = {};  // the camera relative to the view
   vector3 vwinorigin = {0.5, 0.5, 0};
   int32_t width = 256, height = 256;

@@ -97,8 +97,6 @@ namespace rays_side_by_side {
 HWY_EXPORT(start);
 }
 
-enum camera_geometry : int { CENTRAL, SPHERIC, PARALLEL, CYLINDRIC };  // the others draw like the first
-
 static constexpr double degree = 0.017453292519943295;
 
 // What a field of view covers at distance 1. No picture is wider than 179 degrees.
@@ -126,10 +124,10 @@ camera::camera(const scene& what, const eye& from) : scene_(what), geometry_(wha
 
   const double angular = where.zoom / where.height;
   double pixel = angular;
-  if (geometry_ == CENTRAL) pixel = field_size(where.zoom) / where.height;
+  if (geometry_ == CAMERA_CENTRAL) pixel = field_size(where.zoom) / where.height;
   pixel_x_ = pixel * where.aspect.x;
   pixel_y_ = pixel * where.aspect.y;
-  if (geometry_ == CYLINDRIC) {
+  if (geometry_ == CAMERA_CYLINDRIC) {
     pixel_x_ = field_size(where.aspect.x * where.zoom) / where.width;
     pixel_y_ = angular * where.aspect.y;
   }
@@ -145,9 +143,9 @@ camera::row camera::at(int number, bool is_odd) const {
   result.number_ = number;
   result.is_odd_ = is_odd;
   const double up = (number - middle_row_) * pixel_y_;
-  if (geometry_ == SPHERIC || geometry_ == CYLINDRIC) {
+  if (geometry_ == CAMERA_SPHERIC || geometry_ == CAMERA_CYLINDRIC) {
     result.first_ = std::cos(up * degree) * turned_direction + std::sin(up * degree) * down;
-  } else {
+  } else {  // also for slices
     result.first_ = turned_direction + up * down;
   }
   return result;
@@ -155,7 +153,7 @@ camera::row camera::at(int number, bool is_odd) const {
 
 int camera::row::start(int first, int step, int columns, ray* rays) const {
   const camera& c = *from_;
-  const bool spheric = c.geometry_ == SPHERIC, parallel = c.geometry_ == PARALLEL;
+  const bool spheric = c.geometry_ == CAMERA_SPHERIC, parallel = c.geometry_ == CAMERA_PARALLEL;
   rays_side_by_side::ray_lanes lanes = {};
   double ahead[tile_edge], aside[tile_edge];
   for (int i = 0; i < columns; ++i) {

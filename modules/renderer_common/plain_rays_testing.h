@@ -107,23 +107,23 @@ inline bool make_plain_ray(const plain_scene& s, int column, int row, plain_ray*
   };
   const int left = v.width / 2, top = v.height / 2;
   double px = v.zoom / v.height * v.aspect.x, py = v.zoom / v.height * v.aspect.y;
-  if (v.camgeometry == 0) {
+  if (v.camgeometry == CAMERA_CENTRAL) {
     px = field(v.zoom) / v.height * v.aspect.x;
     py = field(v.zoom) / v.height * v.aspect.y;
-  } else if (v.camgeometry == 3) {
+  } else if (v.camgeometry == CAMERA_CYLINDRIC) {
     px = field(v.aspect.x * v.zoom) / v.width;
   }
   const vector3 column_step = px * s.turned_right;
   const double angle = (row - top) * py;
   vector3 p = s.eye, d;
-  if (v.camgeometry == 1) {  // SPHERIC
+  if (v.camgeometry == CAMERA_SPHERIC) {
     const vector3 base = std::cos(angle * degree) * s.turned_forward + std::sin(angle * degree) * s.down;
     const double b = (column - left) * px * degree;
     d = std::cos(b) * base + std::sin(b) * s.turned_right;
-  } else if (v.camgeometry == 2) {  // PAR
+  } else if (v.camgeometry == CAMERA_PARALLEL) {
     p = s.eye + (s.turned_forward + angle * s.down) + (column + 1 - (left + s.eye_shift)) * column_step;
     d = s.turned_forward;
-  } else if (v.camgeometry == 3) {  // CYL
+  } else if (v.camgeometry == CAMERA_CYLINDRIC) {
     const vector3 base = std::cos(angle * degree) * s.turned_forward + std::sin(angle * degree) * s.down;
     d = base + (column - (left + s.eye_shift)) * column_step;
   } else {

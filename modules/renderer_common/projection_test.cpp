@@ -42,6 +42,6 @@ TEST_CASE("points on a ray are projected to its pixel") {
       }
     }
   }
-  where->camgeometry = 0;
+  where->camgeometry = CAMERA_CENTRAL;
   CHECK_FALSE(view_project_point(*where, where->vpos - where->vdir));  // behind the eye
 }
