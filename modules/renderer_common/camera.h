@@ -7,13 +7,7 @@
 #include <span>
 
 #include "modules/renderer_common/scene.h"
-
-// Where an eye is, seen from the view's position.
-struct eye {
-  vector3 offset;       // in the world
-  double turn_degrees;  // to the right
-  double shift;         // of the picture's middle, in pixels
-};
+#include "view/projection.h"
 
 struct ray {
   vector3 origin;     // all in voxels

@@ -122,12 +122,6 @@ const brick_ranges& frame::ranges() const {
   return ranges_of({scene_.norm, norm_version_}, {scene_.classes, class_version_}, size());
 }
 
-eye frame::eye_at(int side) const {
-  if (where_->stereo_mode == 0) return {};
-  return {side * where_->stereo_base * where_->vright, side * where_->stereo_deg,
-          side * where_->stereo_comp * where_->width};
-}
-
 void frame::draw_flat(const row_tracer& trace) {
   frame_pace pace(where_, quality_, shows_progress_);
   draw_bands(1, &pace, [&](const row_band& band) {

@@ -55,7 +55,7 @@ class frame {
     find_leaps();
     frame_pace pace(where_, quality_, shows_progress_);
     for (int side = 1; side >= (where_->stereo_mode != 0 ? -1 : 1); side -= 2) {
-      const camera rays(scene_, eye_at(side));
+      const camera rays(scene_, view_eye(*where_, side));
       Kernel kernel(scene_, rays);
       if (looks_for_empty_parts_ && scene_.norm) kernel.study(ranges());
       draw_bands(side, &pace, [&](const row_band& band) {
@@ -88,7 +88,6 @@ class frame {
     return {size[0], size[1], size[2]};
   }
   const brick_ranges& ranges() const;
-  eye eye_at(int side) const;
   // Some rows that show nothing yet. Every `down`th is drawn, and of it every `across`th pixel.
   struct row_band {
     int first, end, down, across;
