@@ -20,6 +20,11 @@ constexpr vector3 cross(const vector3& a, const vector3& b) {
   return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
 inline double length(const vector3& v) { return std::sqrt(dot(v, v)); }
+// Of length 1 and the same direction; what has none gives the other one.
+inline vector3 unit_vector(const vector3& v, const vector3& otherwise = {1, 0, 0}) {
+  const double size = length(v);
+  return size > 0 ? 1 / size * v : otherwise;
+}
 constexpr vector3 vector_of(const double* values) { return {values[0], values[1], values[2]}; }
 // Matrices are 3 x 3, row by row.
 constexpr vector3 matrix_times(const double* matrix, const vector3& v) {

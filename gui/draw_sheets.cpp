@@ -60,11 +60,6 @@ void draw_arrow(const scene_canvas& scene, const vector3& from, const vector3& w
   render_3dline(scene.over, scene.project(from), scene.project(from + way), with);
 }
 
-vector3 unit_or_x(const vector3& v) {
-  const double size = length(v);
-  return size > 0 ? 1 / size * v : vector3{1, 0, 0};
-}
-
 // ---- Bezier patches ----
 
 // Where a grid line goes behind the picture or comes out of it.
@@ -238,7 +233,7 @@ class nurb_painter {
           surface.points.push_back(scene_.project(here.point));
           if (i + 1 == surface.width || j + 1 == surface.height) continue;
           surface.facing.push_back(
-              dot(scene_.where.vdir, unit_or_x(cross(here.along[down], here.along[across]))));
+              dot(scene_.where.vdir, unit_vector(cross(here.along[down], here.along[across]))));
         }
       }
       draw_sheet(scene_, surface, colors);
@@ -283,7 +278,7 @@ class nurb_painter {
     for (const double v : samples_[1]) {
       for (const double u : samples_[0]) {
         const nurb_frame here = nurb_get_point_derivatives(object_, {u, v, 0});
-        draw_arrow(scene_, here.point, size * unit_or_x(cross(here.along[0], here.along[1])), plain_);
+        draw_arrow(scene_, here.point, size * unit_vector(cross(here.along[0], here.along[1])), plain_);
       }
     }
   }

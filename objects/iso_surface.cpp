@@ -281,9 +281,7 @@ struct fan {
 };
 
 vector3 unit_normal(const vector3& a, const vector3& b, const vector3& corner) {
-  const vector3 normal = cross(b - a, a - corner);
-  const double size = length(normal);
-  return size > 0 ? 1 / size * normal : vector3{1, 0, 0};
+  return unit_vector(cross(b - a, a - corner));
 }
 
 // Which corner may take another one's place without turning a triangle too far; -1 for none.

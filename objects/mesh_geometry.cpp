@@ -8,11 +8,6 @@ namespace {
 
 constexpr double shortest = 0.01;  // a line that tells a direction, and how far others may leave the plane
 
-vector3 unit_or(const vector3& v, const vector3& otherwise) {
-  const double size = length(v);
-  return size > 0 ? 1 / size * v : otherwise;
-}
-
 // Calls body(from, to) for each segment until it returns false.
 template <class Body>
 void each_segment(const MirelMesh& mesh, Body&& body) {
@@ -64,12 +59,12 @@ bool MirelMesh::isplanar(vector3* u, vector3* v, vector3* normal) const {
     const vector3 way = to - from;
     if (has_plane) return planar = std::abs(dot(way, *normal)) <= shortest;
     if (length(way) <= shortest) return true;
-    const vector3 direction = unit_or(way, {1, 0, 0});
+    const vector3 direction = unit_vector(way);
     if (!has_axis) {
       *u = direction;
       has_axis = true;
     } else if (const double along = dot(*u, direction); std::abs(along) <= parallel) {
-      *v = unit_or(direction - along * *u, {1, 0, 0});
+      *v = unit_vector(direction - along * *u);
       *normal = cross(*u, *v);
       has_plane = true;
     }

@@ -110,8 +110,7 @@ void nurb_mark_surfaces(const nurb& object, const affine_map& to_voxel, uint32_t
         vector3 cell[8];
         for (int i = 0; i < 4; ++i) {
           const nurb_frame& frame = frames[corners[i]];
-          vector3 normal = cross(frame.along[u], frame.along[v]);
-          normal = length(normal) > 0 ? 1 / length(normal) * normal : vector3{1, 0, 0};
+          const vector3 normal = unit_vector(cross(frame.along[u], frame.along[v]));
           cell[i] = frame.point + from * normal;
           cell[i + 4] = frame.point + to * normal;
         }

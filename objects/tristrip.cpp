@@ -107,7 +107,7 @@ void tristrip_mark(const tristrip& strip, const affine_map& to_voxel, double fro
   };
   std::vector<triangle> triangles;
   std::vector<vector3> normals(vertices.size(), vector3{});  // of the corners, from all triangles around
-  const auto unit = [](const vector3& v) { return length(v) > 0 ? 1 / length(v) * v : v; };
+  const auto unit = [](const vector3& v) { return unit_vector(v, v); };
   each_triangle(strip, [&](size_t at, bool turned) {
     std::array<int32_t, 3> corners = {strip.strip[at], strip.strip[at + 1], strip.strip[at + 2]};
     if (std::ranges::max(corners) >= std::ssize(vertices)) return;

@@ -114,7 +114,7 @@ class plain_follower {
     }
   }
 
-  static vector3 unit(const vector3& v) { return length(v) > 0 ? 1 / length(v) * v : vector3{}; }
+  static vector3 unit(const vector3& v) { return unit_vector(v, {}); }
   static vector3 centre_of(const front& voxels) {
     vector3 sum = {};
     for (const voxel_position& at : voxels) sum = sum + vector3{at.x + 0.0, at.y + 0.0, at.z + 0.0};

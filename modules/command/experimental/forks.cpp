@@ -173,10 +173,7 @@ class front_numbers {
   size_t last_ = 0;
 };
 
-vector3 direction_of(const vector3& way) {
-  const double size = length(way);
-  return size > 0 ? 1 / size * way : vector3{};
-}
+vector3 direction_of(const vector3& way) { return unit_vector(way, {}); }
 
 struct fork_rules {
   int tolerance;  // so many fronts may lie in parts without a fork

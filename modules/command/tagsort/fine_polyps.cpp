@@ -139,13 +139,11 @@ class fine_surface {
     const int here = grey_at(grey_, at);
     double rise[3];
     for (int i = 0; i < 3; ++i) rise[i] = grey_at(grey_, at.moved(i, one_voxel)) - here;
-    const auto unit = [](const vector3& v) { return 1 / length(v) * v; };
     // In the world, a normal goes with the planes.
-    vector3 normal = unmapped(flat_plane{vector_of(rise), 0}, to_voxel_).normal;
-    normal = length(normal) > 0 ? unit(normal) : vector3{1, 0, 0};
+    const vector3 normal = unit_vector(unmapped(flat_plane{vector_of(rise), 0}, to_voxel_).normal);
     vector3 across = vector3{1, 0, 0} - normal.x * normal;
     if (length(across) < 1e-6) across = {0, 1, 0};  // the normal runs along x itself
-    across = unit(across);
+    across = unit_vector(across);
 
     const auto in_voxels = [&](const vector3& v) { return one_voxel * rules_.step * to_voxel_.turn(v); };
     const vector3 x = in_voxels(across), y = in_voxels(cross(normal, across)), z = in_voxels(normal);

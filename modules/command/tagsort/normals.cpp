@@ -14,11 +14,6 @@
 
 namespace {
 
-vector3 unit(const vector3& v) {
-  const double size = length(v);
-  return size > 0 ? 1 / size * v : vector3{1, 0, 0};
-}
-
 vector3 normal_of(int code) {
   const int32_t* const parts = polartab[code];
   return {static_cast<double>(parts[0]), static_cast<double>(parts[1]), static_cast<double>(parts[2])};
@@ -28,10 +23,10 @@ vector3 normal_of(int code) {
 template <class Turned>
 std::vector<uint8_t> codes_towards(const vector3& direction, double degrees, const Turned& turned) {
   const double least = std::cos(degrees * std::numbers::pi / 180);
-  const vector3 ahead = unit(direction);
+  const vector3 ahead = unit_vector(direction);
   std::vector<uint8_t> codes(std::size(polartab));
   for (size_t i = 0; i < codes.size(); ++i) {
-    codes[i] = dot(ahead, unit(turned(normal_of(static_cast<int>(i))))) > least;
+    codes[i] = dot(ahead, unit_vector(turned(normal_of(static_cast<int>(i))))) > least;
   }
   return codes;
 }

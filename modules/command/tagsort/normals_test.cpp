@@ -19,12 +19,11 @@ void spread_normals(random_volume* volume, std::vector<plain_block>* blocks) {
   }
 }
 
-vector3 unit(const vector3& v) { return length(v) > 0 ? 1 / length(v) * v : vector3{1, 0, 0}; }
 vector3 normal(uint16_t code) {
   return {polartab[code][0] + 0.0, polartab[code][1] + 0.0, polartab[code][2] + 0.0};
 }
 bool deviates_less(const vector3& a, const vector3& b, double degrees) {
-  return dot(unit(a), unit(b)) > std::cos(degrees * std::numbers::pi / 180);
+  return dot(unit_vector(a), unit_vector(b)) > std::cos(degrees * std::numbers::pi / 180);
 }
 
 }  // namespace

@@ -120,8 +120,7 @@ int mod_command_tagsort_plane(cmdentry* row, cmd_context* context, char* args) {
   if (!change.from().has(class_at(block, seed))) return call.ok();
 
   const affine_map to_world = voxel_to_world(*call.volume(), where->FrameOfReference);
-  vector3 across = unmapped(flat_plane{normal, 0}, to_world).normal;
-  across = length(across) > 0 ? 1 / length(across) * across : vector3{1, 0, 0};
+  const vector3 across = unit_vector(unmapped(flat_plane{normal, 0}, to_world).normal);
   convex_shape plane;
   plane.limit({-across, -dot(across, corner_of(seed))}, nearest, farthest);
   voxel_mask found(block.width, block.height, block.slices);
