@@ -7,36 +7,19 @@
 
 #include <csignal>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
 #include "core/environment.h"
 #include "core/process.h"
+#include "tests/support/temporary_file.h"
 
 namespace {
 
 using std::string_literals::operator""s;
 namespace fs = std::filesystem;
 
-struct folder {
-  char name[32] = "/tmp/zemtal-files-XXXXXX";
-  folder() {
-    REQUIRE(mkdtemp(name));
-    signal(SIGPIPE, SIG_IGN);
-  }
-  ~folder() { fs::remove_all(name); }
-  std::string operator/(const std::string& file) const { return name + ("/" + file); }
-  std::ptrdiff_t files() const { return std::distance(fs::directory_iterator(name), {}); }
+struct folder : temporary_folder {
+  folder() { signal(SIGPIPE, SIG_IGN); }
 };
-
-void write_file(const std::string& path, const std::string& text) {
-  std::ofstream(path, std::ios::binary) << text;
-}
-
-std::string read_file(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 std::string read_all(int descriptor) {
   std::string text;
@@ -89,10 +72,10 @@ TEST_CASE("a file's type shows in its first bytes") {
   const folder tmp;
   for (const auto& c : cases) {
     CAPTURE(c.data);
-    write_file(tmp / "file", c.data);
-    CHECK(getmagic((tmp / "file").c_str()) == c.type);
+    tmp.write("file", c.data);
+    CHECK(getmagic(tmp.path("file").c_str()) == c.type);
   }
-  CHECK(getmagic((tmp / "missing").c_str()) == MAGIC_ERROR);
+  CHECK(getmagic(tmp.path("missing").c_str()) == MAGIC_ERROR);
   CHECK(mimetomagic("IMAGE/PNG") == MAGIC_PNG);
   CHECK(mimetomagic("image/x-nothing") == MAGIC_UNKNOWN);
   CHECK(std::string(magictomime(MAGIC_LZMA)) == "application/x-lzma");
@@ -104,9 +87,9 @@ TEST_CASE("files pack and unpack by their name") {
   for (int i = 0; i < 100000; ++i) text += std::to_string(i * 7919);
   for (const char* name : {"plain", "a.gz", "b.bz2", ".gz"}) {
     CAPTURE(std::string(name));
-    save(tmp / name, text);
+    save(tmp.path(name), text);
     int piped = -1;
-    FILE* const stream = fileio_fopenloadfile((tmp / name).c_str(), &piped);
+    FILE* const stream = fileio_fopenloadfile(tmp.path(name).c_str(), &piped);
     REQUIRE(stream);
     // ".gz" has a folder before it here, so it is packed, too.
     CHECK(piped == (std::string(name) != "plain"));
@@ -115,28 +98,27 @@ TEST_CASE("files pack and unpack by their name") {
     CHECK(back == text);
     CHECK(fileio_close(stream) == 0);
   }
-  CHECK(getmagic((tmp / "a.gz").c_str()) == MAGIC_GZIP);
-  CHECK(getgzmagic((tmp / "a.gz").c_str()) == MAGIC_3D32);
-  CHECK(getbz2magic((tmp / "b.bz2").c_str()) == MAGIC_3D32);
+  CHECK(getmagic(tmp.path("a.gz").c_str()) == MAGIC_GZIP);
+  CHECK(getgzmagic(tmp.path("a.gz").c_str()) == MAGIC_3D32);
+  CHECK(getbz2magic(tmp.path("b.bz2").c_str()) == MAGIC_3D32);
 }
 
 TEST_CASE("a failed save leaves the old file") {
   const folder tmp;
-  const std::string path = tmp / "file";
-  write_file(path, "old");
+  const std::string path = tmp.write("file", "old");
   chmod(path.c_str(), 0640);
   {
     const saved_file file(path.c_str());
     fputs("half", file.stream());
   }
-  CHECK(read_file(path) == "old");
+  CHECK(tmp.read("file") == "old");
   CHECK(tmp.files() == 1);
-  CHECK(fileio_fopensavefile((tmp / "no/folder").c_str(), nullptr) == nullptr);
+  CHECK(fileio_fopensavefile(tmp.path("no/folder").c_str(), nullptr) == nullptr);
 
-  fs::create_symlink(path, tmp / "link");
-  save(tmp / "link", "new");
-  CHECK(read_file(path) == "new");
-  CHECK(fs::is_symlink(tmp / "link"));
+  fs::create_symlink(path, tmp.path("link"));
+  save(tmp.path("link"), "new");
+  CHECK(tmp.read("file") == "new");
+  CHECK(fs::is_symlink(tmp.path("link")));
   struct stat now;
   stat(path.c_str(), &now);
   CHECK((now.st_mode & 0777) == 0640);
@@ -151,15 +133,15 @@ TEST_CASE("compression is peeled off by content") {
   const folder tmp;
   std::string dicom = std::string(128, '\0') + "DICM";
   for (uint32_t i = 0; i < 300000; ++i) dicom += static_cast<char>(i * i >> 3);
-  write_file(tmp / "file", dicom);
-  const std::string command = "gzip -c " + (tmp / "file") + " | bzip2 -c >" + (tmp / "packed");
+  tmp.write("file", dicom);
+  const std::string command = "gzip -c " + tmp.path("file") + " | bzip2 -c >" + tmp.path("packed");
   REQUIRE(run_shell(command.c_str()) == 0);
   int data;
-  CHECK(getmagic_open_compressed((tmp / "packed").c_str(), &data) == MAGIC_DICOM);
+  CHECK(getmagic_open_compressed(tmp.path("packed").c_str(), &data) == MAGIC_DICOM);
   CHECK(read_all(data) == dicom);
-  CHECK(getmagic_open_compressed((tmp / "missing").c_str(), &data) == 0);
+  CHECK(getmagic_open_compressed(tmp.path("missing").c_str(), &data) == 0);
   CHECK(data == -1);
-  CHECK(open_file_for_load((tmp / "packed").c_str(), MAGIC_PNG) == nullptr);
+  CHECK(open_file_for_load(tmp.path("packed").c_str(), MAGIC_PNG) == nullptr);
 }
 
 TEST_CASE("a converter that yields its own type ends") {
@@ -196,28 +178,27 @@ TEST_CASE("header lines stay lines") {
 TEST_CASE("files are shown in the desktop's viewer") {
   const folder tmp;
   // Says what it was called with and shown, and moves it to where the test waits for it.
-  write_file(tmp / "see", "#!/bin/sh\ncd " + std::string(tmp.name) +
-                              "\n{ printf '%s ' \"$@\"; cat; } >part; mv part shown\n");
-  write_file(tmp / "mirel_dicom_to_P5", "#!/bin/sh\nprintf 'P5\\n1 1 255 x'\n");
-  for (const char* program : {"see", "mirel_dicom_to_P5"}) chmod((tmp / program).c_str(), 0755);
+  tmp.write("see", "#!/bin/sh\ncd " + tmp.path() + "\n{ printf '%s ' \"$@\"; cat; } >part; mv part shown\n");
+  tmp.write("mirel_dicom_to_P5", "#!/bin/sh\nprintf 'P5\\n1 1 255 x'\n");
+  for (const char* program : {"see", "mirel_dicom_to_P5"}) chmod(tmp.path(program).c_str(), 0755);
   const std::string path = environment("PATH");
-  set_environment("PATH", (tmp.name + (":" + path)).c_str());
+  set_environment("PATH", (tmp.path() + ":" + path).c_str());
   const struct {
     std::string data, shown;  // empty: nothing is
   } cases[] = {
       {"\x89PNG and more", "image/png:- \x89PNG and more"},
       {std::string(128, ' ') + "DICM", "image/x-portable-graymap:- P5\n1 1 255 x"},
-      {"just a text", (tmp / "file") + " "},
+      {"just a text", tmp.path("file") + " "},
       {"3D32\n1 1 1\n\nabcd", ""},
   };
   for (const auto& c : cases) {
     CAPTURE(c.data);
-    write_file(tmp / "file", c.data);
-    CHECK(open_file_via_OS((tmp / "file").c_str()) == (c.shown.empty() ? -1 : 0));
-    for (int i = 0; i < 6000 && !c.shown.empty() && !fs::exists(tmp / "shown"); ++i) usleep(10000);
-    CHECK(read_file(tmp / "shown") == c.shown);
-    fs::remove(tmp / "shown");
+    tmp.write("file", c.data);
+    CHECK(open_file_via_OS(tmp.path("file").c_str()) == (c.shown.empty() ? -1 : 0));
+    for (int i = 0; i < 6000 && !c.shown.empty() && !fs::exists(tmp.path("shown")); ++i) usleep(10000);
+    CHECK(tmp.read("shown") == c.shown);
+    fs::remove(tmp.path("shown"));
   }
-  CHECK(open_file_via_OS((tmp / "missing").c_str()) == -1);
+  CHECK(open_file_via_OS(tmp.path("missing").c_str()) == -1);
   set_environment("PATH", path.c_str());
 }

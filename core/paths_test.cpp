@@ -7,42 +7,27 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <string>
+
+#include "tests/support/temporary_file.h"
 
 namespace {
 
 // A folder that goes with the test, and an environment variable that leads to it.
-class scratch_folder {
- public:
-  scratch_folder() {
-    char name[] = "/tmp/paths_testXXXXXX";
-    path_ = mkdtemp(name);
-    setenv("PATHS_TEST", name, 1);
-  }
-  ~scratch_folder() {
-    unsetenv("PATHS_TEST");
-    std::filesystem::remove_all(path_);
-  }
-  scratch_folder(const scratch_folder&) = delete;
-  scratch_folder& operator=(const scratch_folder&) = delete;
+struct known_folder : temporary_folder {
+  known_folder() { setenv("PATHS_TEST", path().c_str(), 1); }
+  ~known_folder() { unsetenv("PATHS_TEST"); }
 
   std::string add(const std::string& name) const {
-    const std::filesystem::path file = path_ + "/" + name;
-    std::filesystem::create_directories(file.parent_path());
-    std::ofstream(file) << "x";
-    return file;
+    std::filesystem::create_directories(std::filesystem::path(path(name)).parent_path());
+    return write(name, "x");
   }
-  const std::string& path() const { return path_; }
-
- private:
-  std::string path_;
 };
 
 }  // namespace
 
 TEST_CASE("the first item of a search list that has the file wins") {
-  const scratch_folder folder;
+  const known_folder folder;
   const std::string second = folder.add("b/file");
   folder.add("c/file");
   char found[256];
@@ -74,7 +59,7 @@ TEST_CASE("environment references") {
 }
 
 TEST_CASE("the installation directory follows from the program's path") {
-  const scratch_folder folder;
+  const known_folder folder;
   const std::string program = folder.add("usr/bin/viewer");
   chmod(program.c_str(), 0755);
   const std::string old_path = getenv("PATH");
@@ -126,7 +111,7 @@ TEST_CASE("hexadecimal and checksums") {
 }
 
 TEST_CASE("folders and temporary files") {
-  const scratch_folder folder;
+  const known_folder folder;
   CHECK(try_mkdir((folder.path() + "/new").c_str()) == 0);
   CHECK(try_mkdir((folder.path() + "/new").c_str()) == 0);
   CHECK(try_mkdir(folder.add("file").c_str()) == -2);

@@ -4,37 +4,18 @@
 
 #include <unistd.h>
 
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
-#include <sstream>
 #include <string>
 
 #include "core/file_access.h"
 #include "objects/mesh.h"
 #include "objects/tristrip.h"
+#include "tests/support/temporary_file.h"
 #include "volume/volume_testing.h"
 
 namespace {
 
-struct folder : volume_world {
-  std::filesystem::path path =
-      std::filesystem::temp_directory_path() / ("scene_files." + std::to_string(getpid()));
-  folder() { std::filesystem::create_directories(path); }
-  ~folder() {
-    mesh_exit();
-    std::filesystem::remove_all(path);
-  }
-  std::string file(const char* name) const { return path / name; }
-  std::string write(const std::string& text) const {
-    std::ofstream(file("in")) << text;
-    return file("in");
-  }
-  std::string text(const char* name) const {
-    std::stringstream all;
-    all << std::ifstream(file(name)).rdbuf();
-    return all.str();
-  }
+struct folder : volume_world, temporary_folder {
+  ~folder() { mesh_exit(); }
 };
 
 }  // namespace
@@ -50,8 +31,8 @@ TEST_CASE("a mesh comes back as it was saved") {
   mesh.addLabel(4, "second");
   mesh.reallocLineColors();
   mesh.linecolors[1] = {0, 0x1234, 0, 0xffff};
-  REQUIRE(mesh_save_ascii(mesh, here.file("a.msa.gz").c_str()) == 0);
-  REQUIRE(mesh_load_ascii(&read, here.file("a.msa.gz").c_str()) == 0);
+  REQUIRE(mesh_save_ascii(mesh, here.path("a.msa.gz").c_str()) == 0);
+  REQUIRE(mesh_load_ascii(&read, here.path("a.msa.gz").c_str()) == 0);
   CHECK(read.vertices == mesh.vertices);
   CHECK(read.lines == mesh.lines);
   CHECK(read.linecolors == mesh.linecolors);
@@ -59,7 +40,7 @@ TEST_CASE("a mesh comes back as it was saved") {
   CHECK(read.labels[0].text == "# not a comment ${$n = 1}");
   CHECK(read.getAttribute("elabel/0") == read.labels[0].text);  // a file runs nothing
   CHECK(read.labels[1].vertex == 4);
-  REQUIRE(load_scene_file(here.file("a.msa.gz").c_str(), MAGIC_MSA) == 0);
+  REQUIRE(load_scene_file(here.path("a.msa.gz").c_str(), MAGIC_MSA) == 0);
   CHECK(std::string(mesh_get_bynumber(0)->color_text) == "ffff 0000 1234 ffff");  // what scripts see
 }
 
@@ -80,7 +61,7 @@ TEST_CASE("files of meshes with gaps and errors") {
   for (const auto& c : cases) {
     CAPTURE(c.text);
     MirelMesh mesh;
-    CHECK(mesh_load_ascii(&mesh, here.write(c.text).c_str()) == c.result);
+    CHECK(mesh_load_ascii(&mesh, here.write("in", c.text).c_str()) == c.result);
     CHECK(mesh.vertices.size() == c.vertices);
     CHECK(mesh.lines == c.lines);
   }
@@ -93,15 +74,15 @@ TEST_CASE("strips come back, and other programs get their triangles the right wa
   strip.strip = {0, 1, 2, 3, -1};
   strip.vertexnormals.assign(4, {0, 0, 1});
   strip.stripcolors.assign(5, {{1, 2, 3, 0xffff}, {4, 5, 6, 0xffff}});
-  REQUIRE(tristrip_save(strip, here.file("a.tsa").c_str()) == 0);
-  REQUIRE(tristrip_load_ascii(&read, here.file("a.tsa").c_str()) == 0);
+  REQUIRE(tristrip_save(strip, here.path("a.tsa").c_str()) == 0);
+  REQUIRE(tristrip_load_ascii(&read, here.path("a.tsa").c_str()) == 0);
   CHECK(read.vertices == strip.vertices);
   CHECK(read.strip == strip.strip);
   CHECK(read.vertexnormals == strip.vertexnormals);
   CHECK(read.stripcolors[4].back.g == 5);
 
-  REQUIRE(tristrip_save(strip, here.file("a.STL").c_str()) == 0);
-  const std::string stl = here.text("a.STL");
+  REQUIRE(tristrip_save(strip, here.path("a.STL").c_str()) == 0);
+  const std::string stl = here.read("a.STL");
   const std::string facet =
       " facet normal -0.000000e+00 0.000000e+00 -1.000000e+00\n  outer loop\n"
       "  vertex 0.000000e+00 1.000000e+00 0.000000e+00\n"
@@ -111,7 +92,7 @@ TEST_CASE("strips come back, and other programs get their triangles the right wa
   CHECK(stl.starts_with("solid Obj\n"));
   CHECK(stl.find(facet.substr(facet.find("  outer"))) != stl.npos);
   CHECK(stl.find("-1.000000e+00\n  outer", stl.find("endfacet")) != stl.npos);  // the same side
-  REQUIRE(tristrip_save(strip, here.file("a.dxf").c_str()) == 0);
-  CHECK(here.text("a.dxf").find("71\n4\n72\n2\n") != std::string::npos);
+  REQUIRE(tristrip_save(strip, here.path("a.dxf").c_str()) == 0);
+  CHECK(here.read("a.dxf").find("71\n4\n72\n2\n") != std::string::npos);
   CHECK(tristrip_save(strip, "/nowhere/a.stl") == 1);
 }

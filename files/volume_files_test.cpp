@@ -14,6 +14,7 @@
 #include "core/global_state.h"
 #include "core/process.h"
 #include "files/slices.h"
+#include "tests/support/temporary_file.h"
 #include "view/view.h"
 #include "volume/elements.h"
 #include "volume/sets.h"
@@ -24,28 +25,13 @@ namespace {
 
 using std::string_literals::operator""s;
 
-struct file_world : volume_world {
-  char folder[32] = "/tmp/zemtal-volumes-XXXXXX";
+struct file_world : volume_world, temporary_folder {
   file_world() {
-    REQUIRE(mkdtemp(folder));
     signal(SIGPIPE, SIG_IGN);
     sets_init();
     global_config.threads = 3;
   }
-  ~file_world() {
-    global_config.threads = 0;
-    std::filesystem::remove_all(folder);
-  }
-  std::string path(const std::string& name) const { return folder + ("/" + name); }
-  std::string write(const std::string& name, const std::string& text) const {
-    std::ofstream(path(name), std::ios::binary) << text;
-    return path(name);
-  }
-  std::string read(const std::string& name) const {
-    std::ifstream file(path(name), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
-  std::ptrdiff_t files() const { return std::distance(std::filesystem::directory_iterator(folder), {}); }
+  ~file_world() { global_config.threads = 0; }
 };
 
 int load(const std::string& path, int mode = LOAD_NEW) {

@@ -5,9 +5,9 @@
 #include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "functions/test_support.h"
+#include "tests/support/temporary_file.h"
 
 namespace {
 
@@ -15,20 +15,12 @@ namespace {
 class file_fixture : public function_fixture {
  public:
   file_fixture() {
-    char name[] = "/tmp/zemtal_file_test_XXXXXX";
-    folder = mkdtemp(name);
-    std::ofstream(folder + "/lines.txt") << "first\r\nsecond\n\nlast";
-    var_add_string(context.scope, "dir", (folder + "/").c_str());
+    folder.write("lines.txt", "first\r\nsecond\n\nlast");
+    var_add_string(context.scope, "dir", folder.path("").c_str());
     for (const char* variable : {"f", "g"}) var_add_struct(context.scope, variable);
   }
-  ~file_fixture() { std::filesystem::remove_all(folder); }
 
-  std::string content(const std::string& name) {
-    std::ifstream file(folder + "/" + name);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
-
-  std::string folder;
+  temporary_folder folder;
 };
 
 }  // namespace
@@ -79,7 +71,7 @@ TEST_CASE("opening files") {
       {"$file.open(1,r)", "error: ERROR: $func.file.open: Filename argument must be a string."},
       {"$file.close(text+$f)", "error: Filedescriptor argument must be an integer."},
   });
-  const auto mode = std::filesystem::status(script.folder + "/new").permissions();
+  const auto mode = std::filesystem::status(script.folder.path("new")).permissions();
   CHECK(static_cast<int>(mode) == 0644);
 }
 
@@ -106,7 +98,7 @@ TEST_CASE("writing, reading and copying") {
       {"$file.puts(text)", "error: Filedescriptor argument must be an integer."},
       {"$file.gets()", "error: Filedescriptor argument must be an integer."},
   });
-  CHECK(script.content("copy") == "a12b");
+  CHECK(script.folder.read("copy") == "a12b");
 }
 
 TEST_CASE("lines come one by one, whatever they are read from") {
@@ -116,7 +108,7 @@ TEST_CASE("lines come one by one, whatever they are read from") {
   SUBCASE("a socket") {
     int ends[2];
     REQUIRE(socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0);
-    const std::string text = script.content("lines.txt");
+    const std::string text = script.folder.read("lines.txt");
     REQUIRE(write(ends[1], text.data(), text.size()) == 19);
     close(ends[1]);
     script.evaluate("$f=$file.open($dir+\"lines.txt\",r)");
@@ -174,7 +166,7 @@ TEST_CASE("locks") {
   CHECK(script.evaluate("$f.lock(w)") == "0");
   const pid_t other = fork();
   if (other == 0) {
-    const int file = open((script.folder + "/lines.txt").c_str(), O_RDWR);
+    const int file = open(script.folder.path("lines.txt").c_str(), O_RDWR);
     struct flock whole = {};
     whole.l_type = F_WRLCK;
     _exit(fcntl(file, F_SETLK, &whole) == -1 ? 7 : 0);
@@ -195,11 +187,11 @@ TEST_CASE("a form is as long as it says") {
       {"$f.http_post(name)", "error: content argument must be given and a string."},
       {"$f.http_post(1,a)", "error: name argument must be given and a string."},
   });
-  const std::string sent = script.content("out");
+  const std::string sent = script.folder.read("out");
   const size_t body = sent.find("\r\n\r\n") + 4;
   const size_t length = sent.find("Content-Length: ") + 16;
   CHECK(std::stoul(sent.substr(length)) == sent.size() - body);
   CHECK(sent.find("form-data; name=\"name\"\r\n\r\na b\r\n") != sent.npos);
   CHECK(sent.find("name=\"up\"; filename=\"lines.txt\"") != sent.npos);
-  CHECK(sent.find("\r\n\r\n" + script.content("lines.txt") + "\r\n--") != sent.npos);
+  CHECK(sent.find("\r\n\r\n" + script.folder.read("lines.txt") + "\r\n--") != sent.npos);
 }

@@ -2,32 +2,20 @@
 #include <openssl/evp.h>
 
 #include <filesystem>
-#include <fstream>
 #include <string>
 #include <vector>
 
 #include "core/environment.h"
 #include "language/encrypted.h"
 #include "language/script.h"
+#include "tests/support/temporary_file.h"
 
 namespace {
 
 // A folder of macros that are opened by their full path; the cache is empty around every test.
-struct macro_folder {
-  std::filesystem::path path;
-  macro_folder() {
-    char pattern[] = "/tmp/script_cache_test_XXXXXX";
-    path = mkdtemp(pattern);
-    script_cache_flush();
-  }
-  ~macro_folder() {
-    script_cache_flush();
-    std::filesystem::remove_all(path);
-  }
-  std::string write(const std::string& name, const std::string& text) const {
-    std::ofstream(path / name, std::ios::binary) << text;
-    return path / name;
-  }
+struct macro_folder : temporary_folder {
+  macro_folder() { script_cache_flush(); }
+  ~macro_folder() { script_cache_flush(); }
 };
 
 std::string stored_lines(script_handle* script) {
@@ -52,8 +40,8 @@ TEST_CASE("only command lines are stored, without their indent") {
   CHECK(script_ftell(script) == script->entry->size);
   CHECK(script_fseek(script, 0, 3) == -1);
   script_close(script);
-  CHECK_FALSE(script_open((folder.path / "missing").c_str()));
-  CHECK_FALSE(script_open(folder.path.c_str()));
+  CHECK_FALSE(script_open(folder.path("missing").c_str()));
+  CHECK_FALSE(script_open(folder.path().c_str()));
 }
 
 TEST_CASE("a cached script is read again only after it was evicted") {
@@ -159,7 +147,7 @@ std::string encrypted(const std::string& text, const cipher_block& key, const ci
 TEST_CASE("an encrypted macro runs up to its first damaged line, and only with a key") {
   const macro_folder folder;
   const char* const home = environment("HOME");
-  set_environment("HOME", folder.path.c_str());
+  set_environment("HOME", folder.path().c_str());
   cipher_block key, vector;
   key.fill(0x5a);
   vector.fill(0xff);
@@ -177,7 +165,7 @@ TEST_CASE("an encrypted macro runs up to its first damaged line, and only with a
   const auto name = folder.write("secret", text);
 
   CHECK_FALSE(script_open(name.c_str()));
-  std::filesystem::create_directories(folder.path / ".mirel/share/config");
+  std::filesystem::create_directories(folder.path(".mirel/share/config"));
   folder.write(".mirel/share/config/macrokey", "5a5A5a5a5a5a5a5a5a5a5a5a5a5a5a5a\n");
   script_handle* script = script_open(name.c_str());
   REQUIRE(script);

@@ -2,7 +2,7 @@
 
 #include <doctest/doctest.h>
 
-#include "tests/support/scratch_file.h"
+#include "tests/support/temporary_file.h"
 
 TEST_CASE("titles come back from the file as they were") {
   const std::string long_name(3000, 'n');
@@ -26,12 +26,12 @@ TEST_CASE("titles come back from the file as they were") {
   std::string text;
   for (const auto& c : cases) {
     CAPTURE(c.line);
-    const scratch_file file(c.line);
+    const temporary_file file(c.line);
     AETitleMap map;
-    CHECK(AETitleMap_Load(&map, file.path()) == 0);
+    CHECK(AETitleMap_Load(&map, file.path) == 0);
     REQUIRE(map.size() == (c.entry.name.empty() ? 0 : 1));
     if (!map.empty()) CHECK(same(map[0], c.entry));
-    AETitleMap_Load(&all, file.path());  // keeps the first of a name
+    AETitleMap_Load(&all, file.path);  // keeps the first of a name
     text += c.line;
   }
   REQUIRE(all.size() == 5);
@@ -39,10 +39,10 @@ TEST_CASE("titles come back from the file as they were") {
   CHECK(AETitleMap_FindByAET(all, "second") == nullptr);
   CHECK(AETitleMap_Add(&all, {"ct", "", "", 0, ""}) == -2);
 
-  const scratch_file file(std::string(100000, 'x'));
-  CHECK(AETitleMap_Save(all, file.path()) == 0);
+  const temporary_file file(std::string(100000, 'x'));
+  CHECK(AETitleMap_Save(all, file.path) == 0);
   AETitleMap again;
-  CHECK(AETitleMap_Load(&again, file.path()) == 0);
+  CHECK(AETitleMap_Load(&again, file.path) == 0);
   REQUIRE(again.size() == all.size());
   for (size_t i = 0; i < all.size(); ++i) CHECK(same(again[i], all[i]));
   CHECK(AETitleMap_Del(&again, "ct") == 0);

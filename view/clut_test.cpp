@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "tests/support/scratch_file.h"
+#include "tests/support/temporary_file.h"
 #include "view/renderer.h"
 #include "volume/field_testing.h"
 
@@ -77,7 +77,7 @@ TEST_CASE("colour table files") {
   };
   for (const auto& c : refused) {
     CAPTURE(c.content.substr(0, 20));
-    CHECK(clut_load(&instance, scratch_file(c.content).path(), nullptr) == c.result);
+    CHECK(clut_load(&instance, temporary_file(c.content).path, nullptr) == c.result);
     CHECK(instance.color(511, 511).r == 65535);  // the old table is whole
   }
   CHECK(clut_load(&instance, "/nowhere", nullptr) == 1);
@@ -85,8 +85,8 @@ TEST_CASE("colour table files") {
   CHECK(clut_load(nullptr, "/nowhere", &difference) == -1);
   CHECK(difference.a == 0);
 
-  const scratch_file good("P6\n" + size + "# another\n65535\n" + pixels);
-  CHECK(clut_load(&instance, good.path(), &difference) == 0);
+  const temporary_file good("P6\n" + size + "# another\n65535\n" + pixels);
+  CHECK(clut_load(&instance, good.path, &difference) == 0);
   CHECK(instance.color(3, 7).r == 0x1234);
   CHECK(instance.color(3, 7).g == 0xfffe);
   CHECK(instance.color(3, 7).a == 0xffff);

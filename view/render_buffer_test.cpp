@@ -6,7 +6,7 @@
 #include <string>
 
 #include "images/colorframe.h"
-#include "tests/support/scratch_file.h"
+#include "tests/support/temporary_file.h"
 #include "volume/field_testing.h"
 
 namespace {
@@ -84,9 +84,8 @@ TEST_CASE("a buffer becomes a colour frame") {
 TEST_CASE("dumps are read whole or not at all") {
   const std::string record = "\x12\x80\0\1\xff\xff\xff\xff\xff\0\xff\xfe\0\3\x80\0rest"s;
   const std::string head = "MIREL_RBD\n# made by hand\n\n2 1\n";
-  const scratch_file complete(head + std::string(20, '\0') + record);
-  const field_ptr pixels(rasterbuf_load("one", complete.path())),
-      hits(rendervox_load("two", complete.path()));
+  const temporary_file complete(head + std::string(20, '\0') + record);
+  const field_ptr pixels(rasterbuf_load("one", complete.path)), hits(rendervox_load("two", complete.path));
   REQUIRE(pixels);
   REQUIRE(hits);
   CHECK(pixels->name == std::string("one"));
@@ -101,7 +100,7 @@ TEST_CASE("dumps are read whole or not at all") {
                                 "P6\n1 1\n" + record};
   for (const std::string& content : broken) {
     CAPTURE(content);
-    CHECK(rasterbuf_load("x", scratch_file(content).path()) == nullptr);
+    CHECK(rasterbuf_load("x", temporary_file(content).path) == nullptr);
   }
   CHECK(rasterbuf_load("x", "/nowhere") == nullptr);
 }
