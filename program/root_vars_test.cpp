@@ -1,15 +1,13 @@
 #include "program/root_vars.h"
-#include "language/session.h"
-
-#include <doctest/doctest.h>
 
 #include <cstring>
 #include <string>
 
 #include "core/global_state.h"
 #include "language/input_vars.h"
-#include "language/vars.h"
+#include "language/session.h"
 #include "view/view.h"
+#include "volume/volume_testing.h"
 
 namespace {
 struct tree {
@@ -20,21 +18,9 @@ struct tree {
   ~tree() { view_vars_exit(); }
 };
 
-// By a path such as "global.quit".
-varentry* at(const std::string& path) {
-  const var_scope* scope = rootscope;
-  for (size_t from = 0;;) {
-    const size_t dot = path.find('.', from);
-    varentry* entry = var_var_find_inscope(scope, path.substr(from, dot - from).c_str());
-    if (dot == std::string::npos || !entry || !entry->has_scope()) return entry;
-    scope = entry->as_scope();
-    from = dot + 1;
-  }
-}
-
 std::string text(const std::string& path) {
   char buffer[256] = "(none)";
-  if (const varentry* entry = at(path)) var_tostring(entry, buffer, sizeof buffer);
+  if (const varentry* entry = root_var(path)) var_tostring(entry, buffer, sizeof buffer);
   return buffer;
 }
 }  // namespace
@@ -52,18 +38,18 @@ TEST_CASE("the tree shows the program's own fields") {
   CHECK(text("global.input.mouse.winpos.x") == "-2147483647");
   CHECK(text("config.output.window.border.y") == "40");
 
-  CHECK(var_set(at("config.output.gamma"), 2.5) == 0);
+  CHECK(var_set(root_var("config.output.gamma"), 2.5) == 0);
   CHECK(global_config.gamma == 2.5);
   global_config.gamma = 1;
   CHECK(text("config.output.gamma") == "1.000000");
 
   const int mask = MRDebugConfig.file_masks[LOG_SYS_VARS];
-  CHECK(var_set(at("global.debug.21"), 0) == 0);
+  CHECK(var_set(root_var("global.debug.21"), 0) == 0);
   CHECK(MRDebugConfig.file_masks[LOG_SYS_VARS] == 0);
   MRDebugConfig.file_masks[LOG_SYS_VARS] = mask;
 
   CHECK(var_find_scope_inscope(rootscope, "$root.module.internal", nullptr) ==
-        at("module.internal")->as_scope());
+        root_var("module.internal")->as_scope());
   CHECK(var_find_scope_inscope(rootscope, "$root.global.quit", nullptr) == nullptr);
 
   evdata_set("GLOBAL", "a name that is longer than its 32 bytes", "LOGIN", "");
@@ -75,20 +61,20 @@ TEST_CASE("scripts cannot set what the program could not bear") {
   for (const char* path :
        {"global.framenum", "global.tcp.httpport", "global.udp.listenport", "global.input.events_queued"}) {
     CAPTURE(path);
-    const int before = at(path)->as_int();
-    CHECK(var_set(at(path), 77) != 0);
-    CHECK(at(path)->as_int() == before);
+    const int before = root_var(path)->as_int();
+    CHECK(var_set(root_var(path), 77) != 0);
+    CHECK(root_var(path)->as_int() == before);
   }
   const int threads = global_config.threads;
-  for (const int count : {-1, 33, 9999}) CHECK(var_set(at("config.computation.threads"), count) == 1);
+  for (const int count : {-1, 33, 9999}) CHECK(var_set(root_var("config.computation.threads"), count) == 1);
   CHECK(global_config.threads == threads);
-  CHECK(var_set(at("config.computation.threads"), 32) == 0);
+  CHECK(var_set(root_var("config.computation.threads"), 32) == 0);
   global_config.threads = threads;
   for (const char* name : {"version", "build", "target", "personality", "activeuser"}) {
     CAPTURE(std::string(name));
-    CHECK(var_set(at(std::string("global.") + name), "x") == 1);
+    CHECK(var_set(root_var(std::string("global.") + name), "x") == 1);
   }
-  CHECK(var_set(at("global.user"), std::string(100, 'u').c_str()) == 0);
+  CHECK(var_set(root_var("global.user"), std::string(100, 'u').c_str()) == 0);
   CHECK(strlen(global_state.user) == 31);
   strcpy(global_state.user, "mirel");
 }
@@ -97,7 +83,7 @@ static int told;
 
 TEST_CASE("the active user") {
   const tree built;
-  at("global.activeuser")->notify = [](varentry*) { ++told; };
+  root_var("global.activeuser")->notify = [](varentry*) { ++told; };
   told = 0;
   char name[] = "jane";
   activeuser_set(name);
@@ -119,14 +105,14 @@ TEST_CASE("the scope behind $root.context") {
   CHECK(text("context.x") == "5");
   var_scope_destroy(scope);
   CHECK(text("context.x") == "(none)");
-  var_var_destroy_inscope(rootscope, at("context"));
+  var_var_destroy_inscope(rootscope, root_var("context"));
   CHECK(context_link_set(nullptr) == 1);
 }
 
 TEST_CASE("captions are expanded for the view that is drawn") {
   const tree built;
   const auto add = [](const char* array, const char* name, int value) {
-    var_add_int(var_add_struct(at(array)->as_scope(), name)->as_scope(), "number", value);
+    var_add_int(var_add_struct(root_var(array)->as_scope(), name)->as_scope(), "number", value);
   };
   renderer instance;
   view shown;

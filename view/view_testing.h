@@ -20,18 +20,6 @@ struct view_world : volume_world {
   }
 };
 
-// A variable below the root, such as "view.Main.zoom"; null when there is none.
-inline varentry* root_var(const std::string& path) {
-  const var_scope* scope = rootscope;
-  for (size_t from = 0;;) {
-    const size_t dot = path.find('.', from);
-    varentry* const entry = var_var_find_inscope(scope, path.substr(from, dot - from).c_str());
-    if (dot == std::string::npos || !entry || !entry->has_scope()) return entry;
-    scope = entry->as_scope();
-    from = dot + 1;
-  }
-}
-
 inline std::string text_of(const vector3& v) {
   char text[128];
   const auto rounded = [](double value) { return std::abs(value) < 5e-7 ? 0.0 : value; };

@@ -45,9 +45,9 @@ inline std::string listed() {
   return names;
 }
 
-// A member of $vol, such as "Main.clip.min.x"; null when there is none.
-inline varentry* volume_var(const std::string& path) {
-  const var_scope* scope = var_var_find_inscope(rootscope, "vol")->as_scope();
+// A variable below the root, such as "view.Main.zoom"; null when there is none.
+inline varentry* root_var(const std::string& path) {
+  const var_scope* scope = rootscope;
   for (size_t from = 0;;) {
     const size_t dot = path.find('.', from);
     varentry* const entry = var_var_find_inscope(scope, path.substr(from, dot - from).c_str());
@@ -56,3 +56,6 @@ inline varentry* volume_var(const std::string& path) {
     from = dot + 1;
   }
 }
+
+// A member of $vol, such as "Main.clip.min.x"; null when there is none.
+inline varentry* volume_var(const std::string& path) { return root_var("vol." + path); }
