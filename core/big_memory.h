@@ -36,12 +36,10 @@ class memory_on_arrival {
   bool before_;
 };
 
-// Not cleared, and kept for the next command when it ends.
-template <class T>
-class scratch;
 ZT_API_CLASS void* scratch_take(size_t bytes);  // throws std::bad_alloc
 ZT_API_CLASS void scratch_give(void* block, size_t bytes);
 
+// Not cleared, and kept for the next command when it ends.
 template <class T>
 class scratch {
  public:

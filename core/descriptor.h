@@ -7,7 +7,6 @@
 #include <cstdio>
 #include <string_view>
 
-#include "core/descriptor.h"
 #include "core/export.h"
 
 // Opens what a user names, as open() and fopen() do, but waits for nobody: a named pipe that nobody writes is

@@ -5,9 +5,8 @@
 // single wait, which everybody ends who has work for the loop.
 #pragma once
 
-#include <memory>
-
 #include <cstddef>
+#include <memory>
 
 #include "core/export.h"
 

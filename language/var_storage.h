@@ -60,9 +60,9 @@ void hold_scope(var_scope* scope);  // null is fine, here and below
 void release_scope(var_scope* scope);
 void point_at_scope(varentry* scopeptr, var_scope* scope);
 
-// Lives in each step down a tree: scripts can nest structs deeper than the stack bears.
 constexpr uint32_t VAR_BORROWS_SCOPE = 0x8;  // a struct or array whose scope is another's
 
+// Lives in each step down a tree: scripts can nest structs deeper than the stack bears.
 class nesting {
  public:
   nesting() { ++depth_; }

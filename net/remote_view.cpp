@@ -474,9 +474,8 @@ void follow_windows() {
     all = viewers;
     const bool previews = global_state.pending_work & PENDING_FULL_RENDER;
     changed = previews != now_valid.previews;
-    const auto place = [](int coordinate) {
-      return std::clamp(coordinate, 0, ggi_largest_size);
-    };  // or unknown
+    // Coordinates may be unknown.
+    const auto place = [](int coordinate) { return std::clamp(coordinate, 0, ggi_largest_size); };
     now_valid = {place(input_mousestate.absolute.x), place(input_mousestate.absolute.y), previews,
                  global_state.remote_view.retransmit, global_state.remote_view.idletimeout};
     for (const viewer_handle& who : all) {

@@ -22,13 +22,13 @@ ZT_API rendervoxfield* find_rvox_base_by_number(view* where, int n);
 ZT_API rendervoxfield* find_rvox_base_by_vobject(view* where, const void* vobject);
 
 ZT_API void view_merge_renderers(view* where);
-// Writes a text into the merged picture of a view.
 // What the widgets over a view do before and after its picture is merged. Only before that scripts may run;
 // they find the view that view_bind_render_context told, in what view_expand_text looks up.
 extern void (*view_prepare_widgets)(view* where);
 extern void (*view_draw_widgets)(view* where);
 extern void (*view_bind_render_context)(const view* where);
 extern uint32_t (*view_expand_text)(const char* text, char* buffer, int size);
+// Writes a text into the merged picture of a view.
 extern int (*view_draw_caption)(view* where, const char* text);
 // The voxel behind a pixel that lies at that depth, and the volume object that it belongs to.
 ZT_API const rvox* find_rvox(view* where, int x, int y, int depth, void** vobject);

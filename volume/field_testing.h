@@ -15,7 +15,7 @@ struct field_delete {
 };
 using field_ptr = std::unique_ptr<extrafield, field_delete>;
 
-// Runs the body with 0, 1, 3 and 8 workers.
+// Runs the body with 0, 1, 3 and 32 workers.
 template <class Body>
 void with_workers(Body&& body) {
   const int before = global_config.threads;
