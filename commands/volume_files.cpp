@@ -35,7 +35,7 @@ int merge_rule_option(command_call& call) {
 }
 
 int answer_load(command_call& call, int result) {
-  rc_set_int(call.context(), result >= 0 ? 0 : -1102);
+  rc_set_int(call.context(), result >= 0 ? 0 : int{FILE_NOT_OPENED_TO_LOAD});
   if (result == FILE_NO_MEMORY) return call.fail("Not enough memory for the file.");
   return result >= 0 ? call.ok() : call.fail("File not found or unreadable.");
 }
@@ -130,7 +130,7 @@ int tcp_cmd_load_slices(cmdentry* row, cmd_context* context, char* args) {
   int unread = 0;
   const int result = load_all_slices(curvoxelfield, &unread);
   if (result == 0) view_getfromvars(curview);
-  rc_set_int(context, result == 0 ? 0 : -1102);
+  rc_set_int(context, result == 0 ? 0 : int{FILE_NOT_OPENED_TO_LOAD});
   if (result != 0) return call.fail("Error loading slices.");
   return call.ok(unread ? "Slices loaded. Some could not be read; the log tells which." : "Slices loaded.");
 }

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "core/export.h"
+#include "files/volume_files.h"
 #include "volume/voxelfield.h"
 
 struct view;
@@ -28,8 +29,7 @@ using slice_store = int (*)(voxelfield* volume, const ef_vector* position, int m
                             int slice, int picture, const uint8_t* planes, int width, int height,
                             void* context);
 
-// Hands every picture of the file to `store`, each one slice above the last. 0; -1000 no volume, -1001 no
-// memory, -1102 cannot be opened or converted, -1103 malformed.
+// Hands every picture of the file to `store`, each one slice above the last. 0 or a file_result.
 ZT_API int voxel_read_slice(voxelfield* volume, const ef_vector* position, const char* path, int slice,
                             int merge, slice_store store, void* context);
 // Puts a picture into the volume's standard fields at the position. With `merge`, protected classes stay.
@@ -41,13 +41,12 @@ enum save_stack_options : int {
   STACK_FST = 0x1,         // multi-field slices instead of PGM pictures
   STACK_ONE_PATH = 0x100,  // every slice to the same path, such as "|command"
 };
-// The current volume's first 3-D block as numbered pictures. 0; -1001 no memory, -1101 cannot be opened,
-// -1104 cannot be written, -1200 no grey values.
+// The current volume's first 3-D block as numbered pictures. 0 or a file_result.
 ZT_API int voxel_save_P5(view* where, const char* path, int options);
 
 // --- Lists of files. Names stand one after another, each with its zero byte.
 //
-// `mode` says which older volumes go once there are new ones: 0 none, 1 the current one, 2 all.
+// `mode` is a load_mode: which older volumes go once there are new ones.
 
 struct slice_file {
   const char* path;

@@ -160,7 +160,7 @@ void seed_random_numbers() {
 
 // Personalities may leave out scripts; for most of them there is one for everybody.
 void run_script(const char* name, const char* fallback, cmd_context* context) {
-  if (load_rc(global_state.personality, name, nullptr, context) == -1102 && fallback) {
+  if (load_rc(global_state.personality, name, nullptr, context) == SCRIPT_NOT_FOUND && fallback) {
     load_rc(fallback, name, nullptr, context);
   }
 }
