@@ -16,7 +16,7 @@
 #include "language/command.h"
 #include "language/connection.h"
 #include "language/script.h"
-#include "language/text.h"
+#include "language/script_text.h"
 
 static tcp_connection* script_output = nullptr;
 

@@ -1,4 +1,4 @@
-#include "language/text.h"
+#include "language/script_text.h"
 
 #include <strings.h>
 

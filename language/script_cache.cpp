@@ -9,7 +9,7 @@
 #include "core/paths.h"
 #include "language/encrypted.h"
 #include "language/script.h"
-#include "language/text.h"
+#include "language/script_text.h"
 
 script_cache_entry* cacheroot = nullptr;
 
