@@ -1,4 +1,4 @@
-#include "functions/test_support.h"
+#include "functions/function_testing.h"
 
 TEST_CASE("color functions") {
   function_fixture script;

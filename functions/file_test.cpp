@@ -6,7 +6,7 @@
 
 #include <filesystem>
 
-#include "functions/test_support.h"
+#include "functions/function_testing.h"
 #include "tests/support/temporary_file.h"
 
 namespace {

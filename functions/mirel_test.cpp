@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "core/global_state.h"
-#include "functions/test_support.h"
+#include "functions/function_testing.h"
 #include "language/save_plugins.h"
 #include "volume/placement.h"
 #include "volume/voxelfield.h"

@@ -1,6 +1,6 @@
 #include "volume/object.h"
 
-#include "functions/test_support.h"
+#include "functions/function_testing.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "functions/test_support.h"
+#include "functions/function_testing.h"
 
 TEST_CASE("cutting and searching texts") {
   function_fixture script;

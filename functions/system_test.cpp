@@ -1,6 +1,6 @@
 #include <ctime>
 
-#include "functions/test_support.h"
+#include "functions/function_testing.h"
 
 TEST_CASE("environment variables") {
   function_fixture script;

@@ -1,6 +1,6 @@
 #include <stdexcept>
 
-#include "functions/test_support.h"
+#include "functions/function_testing.h"
 
 TEST_CASE("variables made and removed by scripts") {
   function_fixture script;

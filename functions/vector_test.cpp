@@ -1,4 +1,4 @@
-#include "functions/test_support.h"
+#include "functions/function_testing.h"
 
 TEST_CASE("vector functions") {
   function_fixture script;

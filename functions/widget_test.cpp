@@ -1,7 +1,7 @@
 #include "gui/widgets/widget.h"
 
 #include "core/lock.h"
-#include "functions/test_support.h"
+#include "functions/function_testing.h"
 #include "gui/widgets/stock.h"
 #include "gui/widgets/widget_testing.h"
 

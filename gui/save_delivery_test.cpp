@@ -9,7 +9,7 @@
 
 #include "core/environment.h"
 #include "core/global_state.h"
-#include "functions/test_support.h"
+#include "functions/function_testing.h"
 #include "language/save_plugins.h"
 
 namespace {

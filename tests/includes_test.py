@@ -10,7 +10,7 @@ assert floors.index("core") < floors.index("program"), floors
 wrong = []
 for number, floor in enumerate(floors):
     for path in sorted((root / floor).rglob("*.*")):
-        if path.suffix not in (".cpp", ".h") or re.search("_test|test_support", path.name):
+        if path.suffix not in (".cpp", ".h") or "_test" in path.name:
             continue
         for folder in re.findall(r'^#include "(\w+)/', path.read_text(), re.MULTILINE):
             if folder not in floors[:number + 1]:
