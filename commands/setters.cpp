@@ -1,7 +1,6 @@
 #include "commands/setters.h"
 
 #include <strings.h>
-#include <algorithm>
 #include <climits>
 #include <cstdlib>
 

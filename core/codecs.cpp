@@ -1,6 +1,5 @@
 #include <bit>
 #include <cstdio>
-#include <cstring>
 
 #include "core/codecs.h"
 

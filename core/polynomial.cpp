@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstdio>
 #include <memory>
-#include <string>
 
 #include "core/log.h"
 #include "core/matrix.h"

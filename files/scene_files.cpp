@@ -11,7 +11,6 @@
 
 #include "core/global_state.h"
 #include "core/log.h"
-#include "core/paths.h"
 #include "core/tokenise.h"
 #include "files/section_file.h"
 #include "language/sync.h"

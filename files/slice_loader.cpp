@@ -16,7 +16,6 @@
 #include "files/slice_planes.h"
 #include "files/slices.h"
 #include "files/source_slices.h"
-#include "files/volume_files.h"
 #include "volume/placement.h"
 #include "volume/reshape.h"
 

@@ -11,7 +11,6 @@
 #include "files/slice_planes.h"
 #include "files/slices.h"
 #include "files/volume_files.h"
-#include "volume/field_access.h"
 #include "volume/reshape.h"
 #include "volume/sets.h"
 #include "volume/volume_list.h"

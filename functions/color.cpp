@@ -3,7 +3,6 @@
 #include <strings.h>
 
 #include <array>
-#include <cmath>
 #include <cstdio>
 
 #include "functions/adapter.h"

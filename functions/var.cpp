@@ -1,7 +1,6 @@
 // $root.func.var: variables made, linked, removed, saved and loaded by scripts; functions written as scripts.
 
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
 #include "core/log.h"

@@ -10,7 +10,6 @@
 #include "core/global_state.h"
 #include "core/log.h"
 #include "core/main_thread.h"
-#include "gui/event_loop.h"
 #include "gui/input_bindings.h"
 #include "gui/input_sources.h"
 #include "gui/widgets/anchor.h"

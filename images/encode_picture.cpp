@@ -1,7 +1,6 @@
 #include "images/encode_picture.h"
 
 #include <csetjmp>
-#include <cstdio>
 // The header of libjpeg needs stdio.h before it.
 #include <jpeglib.h>
 #include <png.h>

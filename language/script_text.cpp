@@ -3,7 +3,6 @@
 #include <strings.h>
 
 #include <algorithm>
-#include <tuple>
 
 #include "core/tokenise.h"
 

@@ -8,7 +8,6 @@
 #include <cctype>
 #include <cstdlib>
 #include <memory>
-#include <string_view>
 
 #include "core/log.h"
 #include "core/paths.h"

@@ -3,14 +3,13 @@
 
 #include <string>
 
-#include "core/lock.h"
 #include "core/log.h"
 #include "language/command.h"
+#include "language/connection.h"
 #include "language/reply.h"
 #include "language/session.h"
 #include "net/http.h"
 #include "net/run_line.h"
-#include "net/server.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // "/Login/": how browsers get a session.
 #include "core/asker.h"
 #include "core/log.h"
+#include "language/connection.h"
 #include "language/reply.h"
 #include "language/session.h"
 #include "net/http.h"
 #include "net/login_pace.h"
-#include "net/server.h"
 
 namespace {
 

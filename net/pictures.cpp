@@ -23,7 +23,6 @@
 #include "language/reply.h"
 #include "net/http.h"
 #include "net/server.h"
-#include "view/render.h"
 #include "view/view.h"
 
 namespace {

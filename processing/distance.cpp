@@ -1,6 +1,5 @@
 #include "processing/distance.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "core/waitbar.h"

@@ -8,7 +8,6 @@
 #include "core/singular_values.h"
 #include "processing/series.h"
 #include "processing/series_fit.h"
-#include "volume/elements.h"
 
 namespace {
 

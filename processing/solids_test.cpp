@@ -7,8 +7,6 @@
 #include <random>
 #include <vector>
 
-#include "processing/voxel_walk.h"
-
 namespace {
 
 const affine_map to_voxel = {{2, 0, 0, 0, 1, 0, 0, 0, 0.5}, {1, 0, -1}};

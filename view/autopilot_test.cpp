@@ -1,6 +1,5 @@
 #include "view/autopilot.h"
 
-#include "core/global_state.h"
 #include "view/render_testing.h"
 
 namespace {

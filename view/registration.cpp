@@ -9,7 +9,7 @@
 #include "core/paths.h"
 #include "view/view.h"
 #include "volume/linked_list.h"
-#include "volume/placement.h"
+#include "volume/voxelfield.h"
 
 static MRRegistration* newest = nullptr;
 

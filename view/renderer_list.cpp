@@ -2,10 +2,8 @@
 #include <cstdio>
 #include <cstring>
 #include <new>
-#include <string>
 #include <utility>
 
-#include "core/paths.h"
 #include "language/sync.h"
 #include "view/view.h"
 #include "volume/linked_list.h"

@@ -1,5 +1,4 @@
 // Changes of a field's shape. Data moves by whole rows, on all workers, within the field's own planes.
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <utility>

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <string>
 
-#include "tests/support/captured.h"
 #include "view/view.h"
 #include "view/volumes_in_view.h"
 #include "volume/field_testing.h"

@@ -1,7 +1,6 @@
 #include "modules/renderer_common/lit_kernel.h"
 
 #include <algorithm>
-#include <climits>
 #include <cmath>
 #include <iterator>
 

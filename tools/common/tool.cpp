@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <memory>
 #include <stdexcept>
 #include <string_view>
 #include <utility>

@@ -1,7 +1,6 @@
 // Finds where tubes such as vessels fork.
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <cstdio>
 #include <deque>
 #include <span>

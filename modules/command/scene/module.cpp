@@ -5,7 +5,6 @@
 #include <memory>
 #include <vector>
 
-#include "commands/object_references.h"
 #include "commands/voxel_call.h"
 #include "files/scene_files.h"
 #include "gui/view_overlays.h"

@@ -1,10 +1,8 @@
 // Measures how long a slightly curved structure is: it is cut into slabs across the straight way from its
 // start to its end, and the way leads from the centre of each to the next.
 #include <cfloat>
-#include <cmath>
 #include <cstdio>
 
-#include "core/matrix.h"
 #include "core/tokenise.h"
 #include "language/results.h"
 #include "modules/command/surgery/surgery.h"

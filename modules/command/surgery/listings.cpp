@@ -1,7 +1,6 @@
 // Lists voxels as text in a file that is open already, for programs that make meshes of patches. A patch is
 // what has the same grey value and the same depth.
 #include <algorithm>
-#include <bit>
 #include <charconv>
 #include <climits>
 #include <string>

@@ -1,10 +1,8 @@
 // Finds thin tubes: voxels that what is as bright as they are surrounds in a slice, but not far.
 #include <algorithm>
 #include <atomic>
-#include <climits>
 #include <cmath>
 #include <numbers>
-#include <optional>
 
 #include "core/tokenise.h"
 #include "modules/command/surgery/cross_section.h"

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "commands/voxel_call.h"
-#include "core/matrix.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/neighbours.h"
 #include "volume/placement.h"

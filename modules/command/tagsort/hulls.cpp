@@ -17,7 +17,6 @@
 
 #include "commands/object_references.h"
 #include "commands/voxel_call.h"
-#include "core/tokenise.h"
 #include "modules/command/tagsort/tagsort.h"
 #include "processing/leaping_lines.h"
 #include "processing/mask_growth.h"

@@ -1,5 +1,4 @@
 // Marks by what the current view shows.
-#include <algorithm>
 #include <climits>
 #include <map>
 

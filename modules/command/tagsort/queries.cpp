@@ -5,7 +5,6 @@
 #include <cinttypes>
 #include <cmath>
 #include <cstring>
-#include <limits>
 #include <tuple>
 #include <vector>
 

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <bit>
 #include <chrono>
-#include <cmath>
 #include <span>
 #include <utility>
 #include <vector>

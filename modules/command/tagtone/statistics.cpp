@@ -1,7 +1,6 @@
 // Measures grey values by how often each occurs.
 #include <algorithm>
 #include <array>
-#include <cinttypes>
 #include <cmath>
 #include <optional>
 #include <utility>

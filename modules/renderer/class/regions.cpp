@@ -1,6 +1,5 @@
 #include "modules/renderer/class/regions.h"
 
-#include <algorithm>
 #include <array>
 #include <optional>
 #include <string>

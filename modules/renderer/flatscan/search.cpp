@@ -1,6 +1,5 @@
 #include "modules/renderer/flatscan/search.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "core/paths.h"

@@ -1,6 +1,5 @@
 #include "modules/renderer/zemtal/scene.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
