@@ -12,6 +12,7 @@
 #include "gui/widgets/anchor.h"
 #include "gui/widgets/control.h"
 #include "gui/widgets/view_widgets.h"
+#include "language/bindings.h"
 #include "language/command.h"
 #include "language/input_vars.h"
 #include "language/sync.h"

@@ -106,6 +106,8 @@ ZT_API int inputs_register(resourcelist* list, const char* name, inputentry* tab
                            uint32_t flags, int priority);
 ZT_API int inputs_unregister(resourcelist* list, const char* name);
 ZT_API resource* inputs_find_resource_by_name(resourcelist* list, const char* name);
+// All five lists of a view, a window or a renderer instance that ends.
+ZT_API void bindings_unregister_all(binding_lists* lists);
 
 // Tables made at run time: see core/registry.h for what they return.
 ZT_API keyentry* keys_list_alloc();

@@ -93,8 +93,6 @@ ZT_API int command_register(resourcelist* list, const char* name, cmdentry* tabl
 ZT_API int command_unregister(resourcelist* list, const char* name);
 ZT_API resource* command_find_resource_by_name(resourcelist* list, const char* name);
 ZT_API void command_unregister_all(resourcelist* list);
-// The tables of a view, a window or a renderer instance that ends.
-ZT_API void bindings_unregister_all(binding_lists* lists);
 
 // Tables made at run time: see core/registry.h for what they return.
 ZT_API cmdentry* command_list_alloc();

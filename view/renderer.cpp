@@ -9,7 +9,7 @@
 
 #include "core/big_memory.h"
 #include "core/paths.h"
-#include "language/command.h"
+#include "language/bindings.h"
 #include "language/sync.h"
 #include "view/view.h"
 #include "view/view_settings.h"

@@ -11,6 +11,7 @@
 #include "core/dicom_uid.h"
 #include "core/global_state.h"
 #include "core/paths.h"
+#include "language/bindings.h"
 #include "language/command.h"
 #include "language/sync.h"
 #include "objects/mesh.h"
