@@ -37,7 +37,7 @@ struct plotData {
   char title[1024] = "Plot";
   ggi_color background = black;
   ggi_color axes = white;
-  ggi_color minor_axes = white, grid = white;  // for charts to come
+  ggi_color minor_axes = white, grid = white;  // PLOT_COLOR takes them; nothing is drawn in them
   ggi_color title_text = white;
   ggi_color label_text = white;
   ggi_color other_text = white;
