@@ -68,6 +68,42 @@ class even_places {
   voxel_mask some_, gaps_;
 };
 
+// Waves leave rounding errors, of which the largest may be `doubt`: what should be equal, or nothing, becomes
+// so, and where a sum might be nothing but an error it is computed anew.
+static void settle(const char* title, const nearby_mass& near, const voxel_mask& from, const voxel_mask& mask,
+                   double doubt, const int64_t* first_of_row, vector3* sums) {
+  constexpr double unit = nearby_mass::unit;
+  const even_places even(title, near, mask);
+  parallel_bands(mask.depth, 1, [&](int64_t begin, int64_t end, int) {
+    for (int z = static_cast<int>(begin); z < end && !abort_wanted(); ++z) {
+      for (int y = 0; y < mask.height; ++y) {
+        vector3* sum = sums + first_of_row[static_cast<size_t>(z) * mask.height + y];
+        std::vector<int> weak;
+        std::vector<vector3*> sums_of_weak;
+        from.each_in_row(y, z, [&](int x) {
+          const double size = ::length(*sum);
+          if (doubt < unit / 2 || size > 0x1p20 * doubt) {
+            const double step = doubt < unit / 2 ? unit : std::exp2(std::ilogb(size) - 32);
+            const auto rounded = [&](double value) {
+              return near.heaviest() * step * std::nearbyint(value / step) + 0.0;  // never -0
+            };
+            *sum = {rounded(sum->x), rounded(sum->y), rounded(sum->z)};
+          } else if (even.has(x, y, z)) {
+            *sum = {};
+          } else {
+            weak.push_back(x);
+            sums_of_weak.push_back(sum);
+          }
+          ++sum;
+        });
+        if (weak.empty()) continue;
+        const std::vector<vector3> exact = near.directions_from(weak, y, z, mask);
+        for (size_t i = 0; i < weak.size(); ++i) *sums_of_weak[i] = exact[i];
+      }
+    }
+  });
+}
+
 }  // namespace mass_waves
 
 void sum_by_waves(const char* title, const nearby_mass& near, const voxel_mask& from, const voxel_mask& mask,
@@ -162,37 +198,5 @@ void sum_by_waves(const char* title, const nearby_mass& near, const voxel_mask& 
     });
   }
   if (operation_aborted()) return;
-
-  constexpr double unit = nearby_mass::unit;
-  const double doubt = largest_error(cube, mask.count());
-  const even_places even(title, near, mask);
-  parallel_bands(depth, 1, [&](int64_t begin, int64_t end, int) {
-    for (int z = static_cast<int>(begin); z < end && !abort_wanted(); ++z) {
-      for (int y = 0; y < height; ++y) {
-        vector3* sum = sums + first_of_row[static_cast<size_t>(z) * height + y];
-        std::vector<int> weak;
-        std::vector<vector3*> sums_of_weak;
-        from.each_in_row(y, z, [&](int x) {
-          const double size = ::length(*sum);
-          if (doubt < unit / 2 || size > 0x1p20 * doubt) {
-            // What should be equal, or nothing, becomes so.
-            const double step = doubt < unit / 2 ? unit : std::exp2(std::ilogb(size) - 32);
-            const auto rounded = [&](double value) {
-              return near.heaviest() * step * std::nearbyint(value / step) + 0.0;  // never -0
-            };
-            *sum = {rounded(sum->x), rounded(sum->y), rounded(sum->z)};
-          } else if (even.has(x, y, z)) {
-            *sum = {};
-          } else {
-            weak.push_back(x);
-            sums_of_weak.push_back(sum);
-          }
-          ++sum;
-        });
-        if (weak.empty()) continue;
-        const std::vector<vector3> exact = near.directions_from(weak, y, z, mask);
-        for (size_t i = 0; i < weak.size(); ++i) *sums_of_weak[i] = exact[i];
-      }
-    }
-  });
+  settle(title, near, from, mask, largest_error(cube, mask.count()), first_of_row, sums);
 }
