@@ -52,6 +52,8 @@ class ZT_API_CLASS voxel_mask {
   // The first and the last voxel of a row, if it has any: x is -1 otherwise.
   std::pair<int, int> ends_of_row(int y, int z) const;
   void clear();
+  void add(const voxel_position& at) { row(at.y, at.z)[at.x / 64] |= uint64_t{1} << at.x % 64; }
+  void remove(const voxel_position& at) { row(at.y, at.z)[at.x / 64] &= ~(uint64_t{1} << at.x % 64); }
   void remove(const voxel_mask& others);
   void keep(const voxel_mask& others);  // only what is in both
 

@@ -78,7 +78,7 @@ class seeded_region {
     }
     voxel_mask reached(area_->width, area_->height, area_->depth);
     reached.clear();
-    mark(reached, seed_);
+    reached.add(seed_);
     voxel_fill fill(area_->width, area_->height, area_->depth);
     fill.start(seed_);
     std::optional<voxel_position> first;
@@ -89,16 +89,12 @@ class seeded_region {
       const int left =
           std::max({low.x - at.x, at.x - high.x, low.y - at.y, at.y - high.y, low.z - at.z, at.z - high.z});
       if (left > steps || !area_->has(at.x, at.y, at.z) || reached.has(at.x, at.y, at.z)) return false;
-      mark(reached, at);
+      reached.add(at);
       if (steps == 0 && !first && std::ranges::find(some, at) != some.end()) first = at;
       return true;
     })) {
     }
     return first.value_or(some.front());
-  }
-
-  static void mark(const voxel_mask& mask, const voxel_position& at) {
-    mask.row(at.y, at.z)[at.x / 64] |= uint64_t{1} << at.x % 64;
   }
 
   const voxel_position seed_;

@@ -70,7 +70,7 @@ int64_t mark_visible(voxel_call* call, view* where, const picture<rpix>& pixels,
       const auto [entry, is_new] = seen.try_emplace(volume, classes.width, classes.height, classes.depth);
       if (is_new) entry->second.clear();
       if (!change.from().has(classes(at.x, at.y, at.z))) continue;
-      entry->second.row(at.y, at.z)[at.x / 64] |= uint64_t{1} << at.x % 64;
+      entry->second.add(at);
     }
   }
   int64_t count = 0;

@@ -89,7 +89,7 @@ void mark_connected_part(const voxel_block& block, const class_selection& classe
   const waitbar progress("Filling", 1);
   voxel_mask inside(block.width, block.height, block.slices);
   shape.mark_inside(voxel_mask(block.classes, classes), &inside);
-  inside.row(seed.y, seed.z)[seed.x / 64] |= uint64_t{1} << seed.x % 64;
+  inside.add(seed);
   voxel_areas areas(inside);
   areas.choose_at(seed.x, seed.y, seed.z);
   areas.mark_chosen(found);
@@ -126,9 +126,7 @@ int mod_command_tagsort_plane(cmdentry* row, cmd_context* context, char* args) {
   voxel_mask found(block.width, block.height, block.slices);
   mark_connected_part(block, change.from(), plane, seed, &found);
   // The seed is marked when a neighbour reaches it: alone it stays.
-  if (found.count() == 1 || !plane.contains(seed)) {
-    found.row(seed.y, seed.z)[seed.x / 64] &= ~(uint64_t{1} << seed.x % 64);
-  }
+  if (found.count() == 1 || !plane.contains(seed)) found.remove(seed);
   change.apply(block.classes, found);
   marked_rectangle(found, to_world, to_world(corner_of(seed)), where->vdown, where->vdir).set_result(context);
   return call.ok();

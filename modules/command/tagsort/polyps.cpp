@@ -53,7 +53,7 @@ class polyp_search {
     if (!find_patch(seed, normal, mine)) return;
     for (const voxel_position& at : mine->found) {
       surface_.clear(at);
-      found->row(at.y, at.z)[at.x / 64] |= uint64_t{1} << at.x % 64;
+      found->add(at);
     }
   }
 
