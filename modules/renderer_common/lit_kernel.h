@@ -51,6 +51,15 @@ enum lit_mode : int {
 };
 extern const char* const greymodes3d[];  // their names
 
+// The modes that look for surfaces: where colours become opaque, or single values large, whatever their
+// colours.
+constexpr bool finds_opaque_colors(int mode) {
+  return mode == LIT_GRADIENT || mode == LIT_GAUSSREG || mode == LIT_GAUSSINT || mode == LIT_GRAD2;
+}
+constexpr bool finds_large_values(int mode) {
+  return mode == LIT_ZSHADE || mode == LIT_KES || mode == LIT_KE;
+}
+
 constexpr int32_t one_voxel = 65536;
 
 // What commands set for all instances of a module's renderer.

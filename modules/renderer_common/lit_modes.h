@@ -428,9 +428,7 @@ void lit_kernel<Voxels>::study(const brick_ranges& parts) {
     most_opaque_.emplace(shared_, voxels_, parts);
     return;
   }
-  const auto is_one_of = [mode = shared_.mode](auto... modes) { return ((mode == modes) || ...); };
-  const bool surfaces = is_one_of(LIT_GRADIENT, LIT_GAUSSREG, LIT_GAUSSINT, LIT_GRAD2);
-  const bool by_value = is_one_of(LIT_ZSHADE, LIT_KES, LIT_KE);  // whatever the colours
+  const bool surfaces = finds_opaque_colors(shared_.mode), by_value = finds_large_values(shared_.mode);
   const bool between = surfaces || shared_.instance.finestep != 0;
   const int least_alpha = surfaces ? surface_alpha + 1 : shared_.mode == LIT_VR ? 1 : 0;
 

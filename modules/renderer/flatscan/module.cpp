@@ -91,7 +91,7 @@ int renderer_makedist(cmdentry* row, cmd_context* context, char* args) {
   if (call.answered()) return 0;
 
   const int mode = instance->rendermodenum;
-  const bool surfaces = mode <= LIT_KE || mode == LIT_GRAD2;
+  const bool surfaces = finds_opaque_colors(mode) || finds_large_values(mode);
   if (surfaces) mark_boundaries(range, lit::opacity(instance, *volume), earlier);
   if (mode == LIT_MAP || mode == LIT_VR) mark_opaque(range, visible(instance, *volume), earlier);
   if (distances || surfaces || mode == LIT_VR) voxel_distances_make(volume, &range.from, &range.to);
