@@ -16,7 +16,7 @@ namespace {
 
 using std::string_view_literals::operator""sv;
 
-const char* const mime_types[MAGIC_COUNT] = {
+constexpr const char* mime_types[MAGIC_COUNT] = {
     "x-error/x-error",
     "x-unknown/x-unknown",
     "application/x-gzip",
@@ -56,6 +56,7 @@ const char* const mime_types[MAGIC_COUNT] = {
     "application/x-mirel-nd32",
     "application/x-lzma",
 };
+static_assert(mime_types[MAGIC_COUNT - 1], "a name for each type");
 
 struct signature {
   file_type type;
