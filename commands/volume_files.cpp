@@ -1,6 +1,7 @@
 // Commands that load, merge and save volumes and their fields.
 #include "files/volume_files.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -51,7 +52,7 @@ int save(cmdentry* row, cmd_context* context, char* args, std::string (*read_pat
     if (saver->letter) letters += saver->letter;
     for (const save_option& option : saver->options) letters += option.letter;
   }
-  const volume_saver* chosen = savers.front();
+  const volume_saver* chosen = *std::ranges::find(savers, 0, &volume_saver::letter);
   int options = 0;
   while (const char letter = call.option(letters.c_str())) {
     for (const volume_saver* saver : savers) {

@@ -22,7 +22,7 @@ struct save_option {
   char letter;
   int bit;
 };
-// Saves what is current for a command: when its options name the letter. The command's first row has none.
+// Saves what is current for a command: when its options name the letter. One row of each command has none.
 struct volume_saver {
   const char* command = "";
   char letter = 0;
