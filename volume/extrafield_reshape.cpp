@@ -224,13 +224,14 @@ class dimension_swap {
         high_(high),
         size_(field.size),
         dimensions_(field.dimensions),
+        moves_planes_(low >= field.plane_dimensions),
         first_(std::min(low, field.plane_dimensions)),
         element_size_(field.element_size),
         run_(element_size_ * box_walk::count(size_, 0, first_)),
         bytes_(field.plane_bytes * field.plane_count) {}
 
   void run() const {
-    if (first_ != low_) return copy_runs();  // whole planes
+    if (moves_planes_) return copy_runs();
     switch (run_) {
       case 1:
         return copy_tiles<1>();
@@ -298,7 +299,9 @@ class dimension_swap {
   void** const target_;
   const int low_, high_;
   const ef_vector size_;
-  const int dimensions_, first_;
+  const int dimensions_;
+  const bool moves_planes_;  // each as a whole, however few elements it has
+  const int first_;
   const size_t element_size_, run_;
   const size_t bytes_;
 };

@@ -111,29 +111,32 @@ TEST_CASE("dimensions come and go") {
 }
 
 TEST_CASE("any two dimensions change places") {
-  const ef_vector size = {{37, 20, 35, 3, 2, 1, 1, 1}};
+  const auto swap_in = [](int type, const ef_vector& size, int a, int b) {
+    CAPTURE(type);
+    CAPTURE(a);
+    CAPTURE(b);
+    const field_ptr field = marked(type, size, 6, 3);
+    const uint32_t version = field->version;
+    ef_vector swapped = size;
+    std::swap(swapped[a], swapped[b]);
+    REQUIRE(extrafield_swap_full(field.get(), a, b) == 0);
+    CHECK(field->size == swapped);
+    CHECK(field->clip.max == swapped);
+    CHECK(field->version == version);
+    CHECK(misplaced(*field, swapped, [&](ef_vector p) {
+            std::swap(p[a], p[b]);
+            return p;
+          }) == 0);
+  };
   with_workers([&] {
     for (const int type : {EF_U8, EF_U16, EF_U32, EF_F64, EF_F96}) {
       for (int a = 0; a < 6; ++a) {
         for (int b = 0; b < 6; ++b) {
           if (type == EF_U32 ? b < a : a != 0 || b != 2) continue;
-          CAPTURE(type);
-          CAPTURE(a);
-          CAPTURE(b);
-          const field_ptr field = marked(type, size, 6, 3);
-          const uint32_t version = field->version;
-          ef_vector swapped = size;
-          std::swap(swapped[a], swapped[b]);
-          REQUIRE(extrafield_swap_full(field.get(), a, b) == 0);
-          CHECK(field->size == swapped);
-          CHECK(field->clip.max == swapped);
-          CHECK(field->version == version);
-          CHECK(misplaced(*field, swapped, [&](ef_vector p) {
-                  std::swap(p[a], p[b]);
-                  return p;
-                }) == 0);
+          swap_in(type, {{37, 20, 35, 3, 2, 1, 1, 1}}, a, b);
         }
       }
+      swap_in(type, {{1, 1, 1, 5, 3, 2, 1, 1}}, 3, 4);  // planes as small as an element
     }
   });
   const field_ptr row = marked(EF_U8, {{5, 1, 1, 1, 1, 1, 1, 1}}, 3, 3);
