@@ -122,6 +122,7 @@ int voxel_unmosaic(voxelfield* volume, int across, int down) {
   if (!reshape(volume, size, "Can't take the pictures of %s apart.\n", take_apart, [](extrafield*) {}))
     return -1;
   volume_metadata_spread(volume->metadata, 2, across * down);
+  trim_metadata(volume, ef_vector_null, ef_vector_all(1));
   mark_changed(volume);
   volume_data_changed();
   return 0;
