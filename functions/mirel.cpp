@@ -14,6 +14,7 @@
 #include "view/volumes_in_view.h"
 #include "volume/elements.h"
 #include "volume/field_access.h"
+#include "volume/linked_list.h"
 
 // A volume by name; the current one when it is missing or ".". The label is the message for one that does not
 // exist.
@@ -55,6 +56,7 @@ static void set_voxel(int32_t x, int32_t y, int32_t z, int32_t value, voxelfield
   if (!field) return;
   field->plane<T>()[volume->index(x, y, z)] = static_cast<T>(value);
   extrafield_changed(field);
+  volume->changed |= VOLUME_CHANGED;
 }
 
 namespace {
@@ -98,6 +100,9 @@ static void set_element(func_call& call, voxelfield* volume, const char* name, d
                         const ef_vector& position) {
   if (const auto at = find_element(call, volume, name, position)) {
     extrafield_setval_linear_double(at->field, at->index, at->plane, value);
+    const auto is_it = [&](const extrafield& field) { return &field == at->field; };
+    const auto holds_it = [&](const voxelfield& each) { return list_find(each.fields, is_it) != nullptr; };
+    if (voxelfield* const owner = list_find(voxelfieldroot, holds_it)) owner->changed |= VOLUME_CHANGED;
   }
 }
 

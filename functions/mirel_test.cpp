@@ -65,11 +65,17 @@ TEST_CASE("voxels in scripts") {
       {"$mirel.setfield(,1,1,1)", "error: Field name argument must be a string."},
   });
   const uint32_t version = eversion_current;
+  script.main->changed = script.other->changed = 0;
   script.evaluate("$mirel.setvoxelclass(0,3,0,1)");
+  CHECK(script.main->changed == 0);
   CHECK(eversion_current == version);
   script.evaluate("$mirel.setvoxelclass(0,2,0,1)");
+  CHECK(script.main->changed == VOLUME_CHANGED);  // or views would not draw it
   CHECK(eversion_current == version + 1);
   CHECK(script.evaluate("$mirel.fieldversion(,Class)") == std::to_string(version));
+  CHECK(script.other->changed == 0);
+  script.evaluate("$mirel.setfield(,\"/vol/Other/Norm\",1,0)");
+  CHECK(script.other->changed == VOLUME_CHANGED);
   script.check({{"$mirel.fieldversion(,Grey)", "error: Field not found."}});
 }
 
