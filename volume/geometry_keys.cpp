@@ -317,6 +317,8 @@ static void settle_orientation(voxelfield& volume, bool has_rows, bool has_slice
 
 // Where the first voxel lies in the patient, of volumes that lie elsewhere in the world.
 static const char patient_place[] = "Image/PatientOffset";
+// Its axes there. The positions of the slices do not tell once some were added, or x became z.
+static const char patient_axes[] = "Image/PatientAxes";
 
 int voxel_getfromvars(voxelfield* volume, int flags) {
   if (!volume || !volume->metadata) return 1;
@@ -325,6 +327,7 @@ int voxel_getfromvars(voxelfield* volume, int flags) {
   if (flags & 2) {
     read_own_keys(*volume);
     settle_orientation(*volume, has_rows, dicom.has_slice_direction());
+    read_numbers(metadata_text(volume->metadata, patient_axes), volume->orientation);
   }
   double place[3];
   std::copy_n(volume->offset, 3, place);
@@ -359,6 +362,10 @@ int voxel_settovars(voxelfield* volume) {
   } else {
     volume_metadata_erase_var(store, patient_place);
   }
+  if (volume_patient_axes(*volume) == volume->orientation)
+    set(patient_axes, text_of(" ", volume->orientation, 9));
+  else
+    volume_metadata_erase_var(store, patient_axes);
   set("Image/Scale", text_of(" ", volume->scale, 3));
   set("Image/TurnMatrix", text_of(" ", volume->turn, 9));
   set("Image/FrameOfReference", volume->FrameOfReference);
