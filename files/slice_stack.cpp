@@ -79,8 +79,11 @@ void copy_slice_metadata(const volume_metadata& source, int z, metadata_copy& ta
   const ef_vector place = {{-1, -1, z, 0, 0, 0, 0, 0}};
   for (int i = 0; i < source.count; ++i) {
     volume_metadata_value* value;
-    if (volume_metadata_get_var_byname(&source, source.vars[i].name, &place, 0, 0, nullptr, &value) == 0)
-      target.set(source.vars[i].name, value->text ? value->text : "");
+    const int missing =
+        volume_metadata_get_var_byname(&source, source.vars[i].name, &place, 0, 0, nullptr, &value);
+    // What was said of slices that have become columns or rows holds for none of the new ones.
+    if (missing || value->slice[0] != -1 || value->slice[1] != -1) continue;
+    target.set(source.vars[i].name, value->text ? value->text : "");
   }
 }
 

@@ -48,6 +48,14 @@ void volume_set_patient_place(voxelfield* volume, const vector3& place) {
   volume->patient_shift[2] = shift.z;
 }
 
+void volume_swap_axes(voxelfield* volume, int i, int j) {
+  for (double* const lengths : {volume->scale, volume->metadata->physicalsize})
+    std::swap(lengths[i], lengths[j]);
+  for (double* const axes : {volume->turn, volume->orientation})
+    std::swap_ranges(axes + 3 * i, axes + 3 * i + 3, axes + 3 * j);
+  voxel_make_matrix(volume);
+}
+
 voxelfield* volume_turned(voxelfield* volume) {
   double back[9], change[9], orientation[9];
   for (int i = 0; i < 9; ++i) back[i] = volume->turn_cache[i % 3 * 3 + i / 3];

@@ -21,6 +21,8 @@ const double* volume_patient_axes(const voxelfield& volume);
 ZT_API_CLASS affine_map world_to_patient(const voxelfield& volume);
 // To call when both places of the volume are new: its first voxel lies there.
 void volume_set_patient_place(voxelfield* volume, const vector3& place);
+// After the data's: all voxels stay where they lie in space.
+ZT_API void volume_swap_axes(voxelfield* volume, int i, int j);
 // To call when the turn was changed: the orientation in the patient follows, and the matrices.
 voxelfield* volume_turned(voxelfield* volume);
 ZT_API int volume_checkclip(voxelfield* volume);

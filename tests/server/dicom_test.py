@@ -262,6 +262,25 @@ def test_cut(folder):
             check(all(abs(a - b) < 0.001 for a, b in zip(found, expected)), f"{change}: {found} for {expected}")
 
 
+def test_reshaped(folder):
+    """Slices that were added and axes that were exchanged leave a series where it was, after SAVE and LOAD, too."""
+    for z in range(4):
+        write_slice(folder / f"{z}.dcm", z, normal=(0.0, 0.0, -2.5), g0020_0037=[1.0, 0, 0, 0, -1, 0])
+    with Server(program, *(str(folder / f"{z}.dcm") for z in range(4))) as server:
+        line = server.line()
+        (*rows,) = zip(*[iter(placement(line, folder / "a.nii"))] * 4)
+        padded = [(x, y, z, place - z) for x, y, z, place in rows]
+        swapped = [(x, z, y, place) for x, y, z, place in padded]
+        for change, expected in (f"VOL_PAD {WIDTH} {HEIGHT} 5 0 0 1", padded), ("VOL_SWAP y z", swapped):
+            for step in change, f"SAVE {folder}/a.3d32", f"LOAD -R {folder}/a.3d32":
+                check(line.command(step)[0][0] == "3", step)
+                found = placement(line, folder / "b.nii")
+                check(math.dist(found, sum(expected, ())) < 0.001, f"{change}, {step}: {found} for {expected}")
+        line.command(f"SAVEP5 {folder}/p1.pgm")
+        line.command(f"LOAD -R {folder}/p*.pgm")
+        check(size(line) == (WIDTH, 5, HEIGHT), "all pictures make one volume")
+
+
 def test_promises(folder):
     """A short file that claims a huge picture is refused, and costs no memory."""
     dicom.write(folder / "huge", [0], 16388, 12035, "1")

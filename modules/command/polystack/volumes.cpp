@@ -125,6 +125,7 @@ int vol_swap(cmdentry* row, cmd_context* context, char* args) {
   call.read("axis", parse_getaxis2, &second);
   if (call.answered()) return 0;
   if (voxel_dim_swap_full(volume, first, second) != 0) return call.fail("The volume has no such axis.");
+  if (std::max(first, second) < 3) volume_swap_axes(volume, first, second);
   return volumes_changed(call);
 }
 
