@@ -356,13 +356,15 @@ TEST_CASE("differences are for the file only") {
   make_volume("Main", sizes(4, 1, 1));
   fill(curvoxelfield);
   const auto norm = values<uint16_t>("Norm");
+  const auto classes = values<uint8_t>("Class");
   REQUIRE(save(world.path("plain")) == 0);
   REQUIRE(save(world.path("delta"), SAVE_DIFFERENCES) == 0);
   CHECK(values<uint16_t>("Norm") == norm);
   CHECK(world.read("plain").substr(world.read("plain").find("\n\n")) !=
         world.read("delta").substr(world.read("delta").find("\n\n")));
   REQUIRE(load(world.path("delta")) == 0);
-  voxel_delta(curvoxelfield, 1);
+  CHECK(values<uint8_t>("Class") == classes);
+  extrafield_delta(extrafield_get_byname(&curvoxelfield->fields, "Norm"), 1);  // as MARKGG_DELTA -i
   CHECK(values<uint16_t>("Norm") == norm);
 }
 

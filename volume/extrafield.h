@@ -102,7 +102,7 @@ ZT_API int extrafield_save_ascii(FILE* stream, const extrafield* field);
 ZT_API int extrafield_load_ascii(FILE* stream, extrafield* field);
 // Differences between neighbours instead of values: direction 0 there, any other back.
 ZT_API int extrafield_delta(extrafield* field, int direction);
-ZT_API int voxel_delta(voxelfield* volume, int direction);  // of the three standard fields
+ZT_API int voxel_delta(voxelfield* volume, int direction);  // of the grey values
 
 // Copies between fields: 0, else nothing was copied. Those of one shape first; extrafield_copy converts.
 ZT_API int extrafield_checksamegeometry(const extrafield* a, const extrafield* b);

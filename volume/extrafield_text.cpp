@@ -197,14 +197,8 @@ int extrafield_delta(extrafield* field, int direction) {
 }
 
 int voxel_delta(voxelfield* volume, int direction) {
-  const struct {
-    const char* name;
-    int type;
-  } standard[] = {{"Norm", EF_U16}, {"Class", EF_U8}, {"Depth", EF_U8}};
-  for (const auto& [name, type] : standard) {
-    if (extrafield* const field = volume_getfield_checksize_volume(name, volume, type)) {
-      extrafield_delta(field, direction);
-    }
-  }
+  // Classes and depths stay: no command would make them of their differences again.
+  extrafield* const grey = volume_getfield_checksize_volume("Norm", volume, EF_U16);
+  if (grey) extrafield_delta(grey, direction);
   return 0;
 }
