@@ -18,7 +18,9 @@
 
 // Functions that change nothing, whatever they get.
 static bool only_computes(std::string_view function) {
-  constexpr std::string_view groups[] = {"math.", "strings.", "vector.", "color.", "object.", "mirel.get"};
+  constexpr std::string_view groups[] = {"math.",       "strings.",     "vector.",     "color.",
+                                         "object.",     "mirel.get",    "mirel.toHU",  "mirel.fromHU",
+                                         "mirel.hasHU", "mirel.HUunit", "system.time."};
   constexpr std::string_view methods[] = {".getindex", ".exists", ".length", ".getrenderer", ".getFoR"};
   constexpr std::string_view all = "$root.func.";
   if (std::ranges::any_of(methods, [=](auto name) { return function.ends_with(name); })) return true;
@@ -28,21 +30,17 @@ static bool only_computes(std::string_view function) {
 }
 
 // Values stand in names, such as a patient's in "$list[${$patient}]". So expressions there may read and
-// compute, and ask for other things by number, but change nothing.
+// compute, but change nothing.
 static bool only_reads(const std::string& text) {
   using namespace expressions;
   scanner tokens(text.c_str());
   std::string path;  // up to here, of a function perhaps
   uint16_t before = TOKEN_END;
-  bool by_number = false;  // in the arguments of a function that might do anything
   for (token now; (now = tokens.next()).code != TOKEN_END; before = now.code) {
-    const bool is_number = now.code == TOKEN_NUMBER && now.literal != token::text;
     if (now.code == TOKEN_INCREMENT || now.code == TOKEN_DECREMENT || now.code >= TOKEN_ASSIGN) return false;
-    if (by_number && now.code != ')' && now.code != '-' && !is_number) return false;
-    if (now.code == ')') by_number = false;
     if (now.code == ')' && before == TOKEN_TYPENAME) now.code = '(';  // what follows a cast is no argument
-    if (now.code == '(' && (before == TOKEN_IDENTIFIER || before == ']' || before == ')'))
-      by_number = !only_computes(path);
+    const bool is_call = now.code == '(' && (before == TOKEN_IDENTIFIER || before == ']' || before == ')');
+    if (is_call && !only_computes(path)) return false;
     if (now.code == '$') path.clear();
     if (now.code == '$' || now.code == '.' || now.code == TOKEN_IDENTIFIER)
       path.append(text, now.begin, now.end - now.begin);
