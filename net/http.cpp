@@ -53,7 +53,11 @@ std::string_view http_header_value(std::string_view header, std::string_view nam
   return {};
 }
 
-bool http_comes_from_here(std::string_view header) {
+namespace {
+
+// Did one of our own pages ask, or no page at all? Any page may make a browser send something here, and the
+// browser adds its cookies.
+bool comes_from_here(std::string_view header) {
   const std::string_view site = http_header_value(header, "Sec-Fetch-Site");  // holds behind any proxy
   if (!site.empty()) return site == "same-origin" || site == "none";
   const std::string_view origin = http_header_value(header, "Origin");
@@ -61,8 +65,6 @@ bool http_comes_from_here(std::string_view header) {
   const size_t host = origin.find("://");
   return host != std::string_view::npos && origin.substr(host + 3) == http_header_value(header, "Host");
 }
-
-namespace {
 
 constexpr size_t id_length = 32;
 
@@ -183,8 +185,9 @@ int http_dispatch(tcp_connection* connection, http_request& request) {
   }
   const path_row* row = find_path(request);
   if (!row || row->who != visitor::anybody) {
-    const bool trusts_cookies = !row || !(row->right & SESSION_INPUT) || http_comes_from_here(request.header);
-    request.session = trusts_cookies ? request_session(request) : session_by_query(request);
+    const bool only_shows = !row || (row->who == visitor::session && !(row->right & SESSION_INPUT));
+    request.session =
+        only_shows || comes_from_here(request.header) ? request_session(request) : session_by_query(request);
   }
   if ((!row || row->who == visitor::session) && !request.session) {
     request.error = "Authentication cookies not found.\r\n";

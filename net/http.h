@@ -55,10 +55,6 @@ std::string http_cookie_name();
 // The value of the first header line of that name, without regard to case; empty when there is none.
 std::string_view http_header_value(std::string_view header, std::string_view name);
 
-// Did one of our own pages ask, or no page at all? Any page may make a browser send something here, and the
-// browser adds its cookies.
-bool http_comes_from_here(std::string_view header);
-
 // "%41" becomes "A", and "+" a blank when asked for, in place. 0, or 1 for a malformed escape.
 ZT_API int http_unescape(char* text, int plus_is_blank);
 bool http_unescape(std::string& text, bool plus_is_blank);  // true for success

@@ -556,10 +556,6 @@ int httpHandleMarigold(tcp_connection* connection, http_request& request) {
       request.error = "This session may not do that.\r\n";
       return 403;
     }
-    if (!http_comes_from_here(request.header)) {
-      request.error = "Pages of other servers may not watch.\r\n";
-      return 403;
-    }
     return kind.open(connection, request,
                      question == std::string::npos ? "default" : text.substr(question + 1));
   }

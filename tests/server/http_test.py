@@ -171,6 +171,8 @@ def pages_of_others(server):
         for path in "/CMD/XML/x/CECHO+a", "/CMD/PNG/x/CECHO+a":
             status, _, _ = server.request("GET", path + query, headers={"Cookie": session, **headers})
             check(status == code, f"{path}{query} {headers}: {status}")
+    line = exchange(server, f"GET /Telnet HTTP/1.1\r\nCookie: {session}\r\nOrigin: http://elsewhere\r\n\r\nCECHO a\n")
+    check("Please authenticate.\n590" in line, line)
 
 
 def long_command(server):
