@@ -137,7 +137,7 @@ int create_part(const char* path, open_file* file) {
   int descriptor;
   do {
     file->part = file->target + ".part" + std::to_string(getpid()) + "-" + std::to_string(++counter);
-    descriptor = open(file->part.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    descriptor = open(file->part.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, exists ? 0600 : 0666);
   } while (descriptor < 0 && errno == EEXIST);
   // Keep who may read the file, if we may.
   if (descriptor >= 0 && exists && fchmod(descriptor, old.st_mode & 07777) != 0) errno = 0;
