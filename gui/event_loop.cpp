@@ -266,7 +266,7 @@ static int run_pass(int wait) {
   if ((global_state.framenum & 0xffff) == 0) view_camera_normalize_all();
 
   int happened = widgets_run_callbacks() + MRTimersRun();
-  if (wait && !happened && global_state.events_queued == 0 && global_state.quit == -1) {
+  if (wait && !happened && std::atomic_ref(global_state.events_queued) == 0 && global_state.quit == -1) {
     wait_for_work();
     if (global_state.input_timeout >= 0) draw_again(curview);
     happened = MRTimersRun();
