@@ -14,6 +14,7 @@
 #include "files/volume_files.h"
 #include "volume/placement.h"
 #include "volume/sets.h"
+#include "volume/volume_list.h"
 #include "volume/volume_object.h"
 
 using std::string_view_literals::operator""sv;
@@ -228,6 +229,7 @@ static int read_into(voxelfield* unlisted, const volume_input& input, const char
         });
       });
   if (!complete) return short_read();
+  volume_fill_offsets(unlisted);
   apply_metadata(unlisted, path);
   planes.mark_changed();
   unlisted->changed |= VOLUME_CHANGED;

@@ -36,6 +36,8 @@ bool volume_add_field(voxelfield* volume, const standard_field& kind);
 // Writes the sizes into the record with all that follows from them; the clip box becomes the whole volume.
 // False, and nothing changed, when memory is short.
 bool volume_set_size(voxelfield* volume, const ef_vector& size);
+// Of rows and slices. To call when all voxels of a volume with memory_on_arrival are there.
+void volume_fill_offsets(voxelfield* volume);
 // Moves all data, sizes and placement from a record outside the list into a listed volume, whose own are
 // freed. The volume keeps its name, its place in the list, its variables and, if the record has none, its
 // frame of reference.

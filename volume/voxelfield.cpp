@@ -32,6 +32,11 @@ void voxelfield_base_init(voxelfield* record) {
 
 // ---- Data parts ----
 
+void volume_fill_offsets(voxelfield* volume) {
+  for (int y = 0; y < volume->size[1]; ++y) volume->rowoffs[y] = y * static_cast<size_t>(volume->mult[0]);
+  for (int z = 0; z < volume->size[2]; ++z) volume->sliceoffs[z] = z * static_cast<size_t>(volume->mult[1]);
+}
+
 bool volume_set_size(voxelfield* volume, const ef_vector& size) {
   int64_t products[8], product = 1;
   for (int i = 0; i < 8; ++i) {
@@ -54,8 +59,7 @@ bool volume_set_size(voxelfield* volume, const ef_vector& size) {
   volume->size = size;
   volume->clip = {ef_vector_null, size};
   std::copy_n(products, 8, volume->mult);
-  for (int y = 0; y < size[1]; ++y) rows[y] = y * static_cast<size_t>(volume->mult[0]);
-  for (int z = 0; z < size[2]; ++z) slices[z] = z * static_cast<size_t>(volume->mult[1]);
+  if (!memory_on_arrival::wanted()) volume_fill_offsets(volume);
   return true;
 }
 

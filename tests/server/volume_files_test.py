@@ -135,12 +135,13 @@ with Server(sys.argv[1]) as server:
     run("MERGECLASS beyond.nii", "504 Error: File not found or unreadable.")
     run("MERGECLASS a.3d32", "504 Error: File not found or unreadable.")
 
-    # A few packed bytes promise 700³ voxels: memory grows with what arrives.
+    # A few packed bytes promise hundreds of millions of voxels: memory grows with what arrives.
     def most_memory():
         status = open(f"/proc/{server.process.pid}/status", encoding="ascii").read()
         return int(status.partition("VmHWM:")[2].split()[0]) >> 10
 
     before = most_memory()
-    (work / "promise.gz").write_bytes(gzip.compress(b"3D32\n700 700 700\n\nabcd"))
-    check(line.reply("LOAD promise.gz").startswith("504"), "a short file")
-    check(most_memory() < before + 100, f"{before} MB became {most_memory()}")
+    for sizes in "700 700 700", "1 1 50000000":
+        (work / "promise.gz").write_bytes(gzip.compress(f"3D32\n{sizes}\n\nabcd".encode()))
+        check(line.reply("LOAD promise.gz").startswith("504"), "a short file")
+        check(most_memory() < before + 100, f"{sizes}: {before} MB became {most_memory()}")
