@@ -30,6 +30,7 @@ int main(int argc, char** argv) {
   open_start_window();
   load_fonts();
   signal(SIGPIPE, SIG_IGN);
+  signal(SIGXFSZ, SIG_IGN);  // a file that may not grow any more is an error like a full disk
   signal(SIGALRM, SIG_IGN);
   const char* const host = options.bind_host.empty() ? nullptr : options.bind_host.c_str();
   if (tcp_init(&command_server, host, options.first_port, options.port_count) != 0) {

@@ -2,6 +2,7 @@
 
 import bz2
 import gzip
+import resource
 import struct
 import sys
 
@@ -145,3 +146,7 @@ with Server(sys.argv[1]) as server:
         (work / "promise.gz").write_bytes(gzip.compress(f"3D32\n{sizes}\n\nabcd".encode()))
         check(line.reply("LOAD promise.gz").startswith("504"), "a short file")
         check(most_memory() < before + 100, f"{sizes}: {before} MB became {most_memory()}")
+
+    line.reply("VOL_ADD large 99 99 9")
+    resource.prlimit(server.process.pid, resource.RLIMIT_FSIZE, (100_000, 100_000))
+    run("SAVE large.3d32", "504 Error: Error saving file.")
