@@ -49,26 +49,31 @@ int MirelMesh::getbbox(vector3* min, vector3* max) const {
   return vertices.empty();
 }
 
-// The first two long segments that are not parallel fix the plane; all later ones must lie in it.
+// The area that the lines go around tells the plane: two short lines at a flat angle, as outlines have many,
+// would leave it to the last digits of their points.
 bool MirelMesh::isplanar(vector3* u, vector3* v, vector3* normal) const {
   *u = *v = *normal = {};
   if (lines.empty()) return false;
   constexpr double parallel = 0.9999;
-  bool has_axis = false, has_plane = false, planar = true;
+  const vector3* first = nullptr;
+  vector3 corner = {}, around = {};
   each_segment(*this, [&](const vector3& from, const vector3& to) {
-    const vector3 way = to - from;
-    if (has_plane) return planar = std::abs(dot(way, *normal)) <= shortest;
-    if (length(way) <= shortest) return true;
-    const vector3 direction = unit_vector(way);
-    if (!has_axis) {
-      *u = direction;
-      has_axis = true;
-    } else if (const double along = dot(*u, direction); std::abs(along) <= parallel) {
-      *v = unit_vector(direction - along * *u);
-      *normal = cross(*u, *v);
-      has_plane = true;
-    }
+    if (!first) first = &from;
+    const vector3 part = cross(from - *first, to - *first);
+    around = dot(around, part) < 0 ? around - part : around + part;
+    if (length(to - from) <= shortest || length(corner) > 0) return true;
+    const vector3 direction = unit_vector(to - from);
+    if (length(*u) == 0) *u = direction;
+    if (std::abs(dot(*u, direction)) <= parallel) corner = cross(*u, direction);
     return true;
+  });
+  if (length(corner) == 0) return true;  // all on a line
+  *normal = unit_vector(length(around) > shortest * shortest ? around : corner);
+  *u = unit_vector(*u - dot(*u, *normal) * *normal);
+  *v = cross(*normal, *u);
+  bool planar = true;
+  each_segment(*this, [&](const vector3& from, const vector3& to) {
+    return planar = std::abs(dot(to - from, *normal)) <= shortest;
   });
   return planar;
 }

@@ -4,6 +4,7 @@
 
 #include <doctest/doctest.h>
 
+#include <cmath>
 #include <string>
 
 #include "core/global_state.h"
@@ -99,6 +100,23 @@ TEST_CASE("area and centre of gravity of closed lines") {
     CHECK(mesh->cog(&centre) == c.how);
     CHECK(length(centre - c.centre) < 1e-9);
   }
+}
+
+TEST_CASE("the centre of a fine outline does not hang on the last digits of its points") {
+  const mesh_world world;
+  const vector3 centre = {10, 20, 30}, across = {0.6, 0, 0.8}, down = {0.48, 0.8, -0.36};
+  std::vector<vector3> points;
+  for (int i = 0; i < 1000; ++i) {
+    const double angle = i * 2 * M_PI / 1000;
+    const vector3 at = centre + 50 * std::cos(angle) * across + 50 * std::sin(angle) * down;
+    const auto written = [](double x) { return std::round(x * 1000) / 1000; };
+    points.push_back({written(at.x), written(at.y), written(at.z)});
+  }
+  const MirelMesh* const mesh = outline(points);
+  vector3 found;
+  CHECK(mesh->area() == doctest::Approx(2500 * M_PI).epsilon(1e-4));
+  CHECK(mesh->cog(&found) == 2);
+  CHECK(length(found - centre) < 0.002);
 }
 
 TEST_CASE("triangle strips as single triangles") {
