@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <future>
 #include <map>
 #include <mutex>
@@ -19,6 +20,8 @@
 
 #include "core/descriptor.h"
 #include "core/log.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -126,10 +129,15 @@ int create_part(const char* path, open_file* file) {
   file->target = path;
   struct stat old = {};
   const bool exists = stat(path, &old) == 0;
+  if (!exists && errno == ENOENT) {
+    std::error_code no_link;
+    const fs::path made = fs::read_symlink(path, no_link);
+    if (!no_link) return create_part((fs::path(path).parent_path() / made).c_str(), file);
+  }
   if (exists && !S_ISREG(old.st_mode)) return open_path(path, O_WRONLY);
   if (exists && access(path, W_OK) != 0) return -1;
   wait_for_room();
-  // A link stays a link: the file that it leads to is replaced.
+  // A link stays a link: the file that it leads to is replaced, or made above.
   char* const real = exists ? realpath(path, nullptr) : nullptr;
   if (real) file->target = real;
   free(real);

@@ -118,7 +118,10 @@ TEST_CASE("a failed save leaves the old file") {
   fs::create_symlink(path, tmp.path("link"));
   save(tmp.path("link"), "new");
   CHECK(tmp.read("file") == "new");
-  CHECK(fs::is_symlink(tmp.path("link")));
+  fs::create_symlink("new", tmp.path("early"));
+  save(tmp.path("early"), "first");
+  CHECK(tmp.read("new") == "first");
+  CHECK((fs::is_symlink(tmp.path("link")) && fs::is_symlink(tmp.path("early"))));
   struct stat now;
   stat(path.c_str(), &now);
   CHECK((now.st_mode & 0777) == 0640);
