@@ -87,6 +87,18 @@ void copy_slice_metadata(const volume_metadata& source, int z, metadata_copy& ta
   }
 }
 
+// Frames of one file, and slices made of one, share its identifier.
+bool has_own_identifier(const volume_metadata& source, int z) {
+  const auto identifier = [&](int slice) -> std::string {
+    const ef_vector place = {{-1, -1, slice, 0, 0, 0, 0, 0}};
+    volume_metadata_value* value;
+    const int missing =
+        volume_metadata_get_var_byname(&source, "Dicom/(0008,0018)*", &place, 0, 0, nullptr, &value);
+    return missing || !value->text ? "" : value->text;
+  };
+  return z == 0 || identifier(z) != identifier(z - 1);
+}
+
 std::string backslashed(std::initializer_list<double> numbers) {
   std::string text;
   for (const double number : numbers) text += (text.empty() ? "" : "\\") + std::to_string(number);
@@ -107,6 +119,8 @@ void describe_slice(const voxelfield& volume, int z, metadata_copy& slice) {
   const double* const size = volume.metadata->physicalsize;
   const double* const normal = volume.orientation + 6;
   const bool in_mm = std::string(volume.metadata->physicalsize_unit) == "mm";
+  if (!has_own_identifier(*volume.metadata, z)) slice.erase("Dicom/(0008,0018)*");  // else taken for copies
+  slice.erase("Dicom/(0028,0008)*");  // how many frames there were in the file that it came from
   slice.erase("Dicom/(0028,0030)*");
   slice.erase("Dicom/(0020,0032)*");
   if (in_mm) {

@@ -152,6 +152,21 @@ def test_frames(folder):
         check(scale == [0.5, 0.75, 3], f"{scale}")
 
 
+def test_saved_pictures(folder):
+    """All slices come back in their order, also those of one file."""
+    size = {"g0018_0050": 3.0, "g0028_0030": [0.75, 0.5]}
+    dicom.write(folder / "frames.dcm", volume(range(4)), WIDTH, HEIGHT, 1, g0028_0008=4, **size)
+    with Server(program) as server:
+        line = server.line()
+        for name in ("frames.dcm",):
+            line.command(f"LOAD -R {folder}/{name}")
+            line.command(f"VOL_PAD {WIDTH} {HEIGHT} 5 0 0 1")
+            before = greys(line, folder / "grey")
+            line.command(f"SAVEP5 {folder}/{name[:2]}1.pgm")
+            line.command(f"LOAD -R {folder}/{name[:2]}*.pgm")
+            check(greys(line, folder / "grey") == before, name)
+
+
 def test_gap(folder):
     """Far behind the others lies another volume; the spacing is not spread over the gap."""
     for z in (0, 1, 2, 80, 81):
