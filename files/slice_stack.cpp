@@ -128,6 +128,8 @@ void describe_slice(const voxelfield& volume, int z, metadata_copy& slice) {
     const vector3 place = first + z * size[2] * vector_of(normal);
     slice.set("Dicom/(0028,0030)PixelSpacing", backslashed({size[1], size[0]}));
     slice.set("Dicom/(0020,0032)Image Position (Patient)", backslashed({place.x, place.y, place.z}));
+    // Follows from the directions of rows and columns where there are some.
+    if (!volume_has_sides(volume)) slice.set("Image/PositioninIOPz", std::to_string(z * size[2]));
   }
   const time_t now = time(nullptr);
   slice.set("Image/InstanceOID", oid_get_new_instance_id());

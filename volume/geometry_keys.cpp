@@ -337,6 +337,11 @@ int voxel_getfromvars(voxelfield* volume, int flags) {
   return 0;
 }
 
+// Pictures that are none of DICOM lie as they say themselves.
+static bool tells_sides(const volume_metadata* store) {
+  return !*metadata_text(store, "Dicom/(0008,0016)*") || *metadata_text(store, "Dicom/(0020,0037)*");
+}
+
 int voxel_settovars(voxelfield* volume) {
   if (!volume || !volume->metadata) return 1;
   volume_metadata* store = volume->metadata;
@@ -372,7 +377,8 @@ int voxel_settovars(voxelfield* volume) {
   set("Volume/OID", volume->series_uid);
   set_attribute("Dicom/(0028,1052)", "RescaleIntercept", text_of("", &store->hu_offset, 1));
   set_attribute("Dicom/(0028,1053)", "RescaleSlope", text_of("", &store->hu_factor, 1));
-  set_attribute("Dicom/(0020,0037)", "ImageOrientationPatient", text_of("\\", volume->orientation, 6));
+  if (tells_sides(store))  // else they would be made up
+    set_attribute("Dicom/(0020,0037)", "ImageOrientationPatient", text_of("\\", volume->orientation, 6));
   return 0;
 }
 
@@ -382,4 +388,9 @@ int voxel_hasHU(const voxelfield* volume) {
 
 const char* voxel_HU_Unitname(const voxelfield* volume) {
   return volume && volume->metadata ? volume->metadata->hu_unit : "US";
+}
+
+bool volume_has_sides(const voxelfield& volume) {
+  const volume_metadata* const store = volume.metadata;
+  return store && strcmp(store->physicalsize_unit, "px") != 0 && tells_sides(store);
 }

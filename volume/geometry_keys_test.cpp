@@ -179,6 +179,26 @@ TEST_CASE("orientation from the turn") {
   }
 }
 
+TEST_CASE("saving makes up no sides") {
+  const struct {
+    std::initializer_list<std::pair<std::string, std::string>> keys;
+    bool known;
+  } cases[] = {
+      {{{"0008,0016", "X-ray"}, {"0018,1164", "0.2\\0.2"}}, false},
+      {{{"0008,0016", "CT"}, {"0028,0030", "1\\1"}, {"0020,0037", "0\\1\\0\\0\\0\\-1"}}, true},
+      {{{"Image/PhysicalsizeUnit", "px"}}, false},
+      {{{"Image/PhysicalsizeUnit", "mm"}}, true},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.keys.begin()->second);
+    geometry g;
+    g.read(dicom_rules | own_keys, c.keys);
+    CHECK(volume_has_sides(g.volume) == c.known);
+    voxel_settovars(&g.volume);
+    CHECK(volume_has_sides(g.volume) == c.known);
+  }
+}
+
 TEST_CASE("geometry survives its keys") {
   geometry g(3);
   g.read(dicom_rules | own_keys, {{"0028,0030", "0.75\\0.5"},

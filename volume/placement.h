@@ -74,3 +74,5 @@ ZT_API int voxel_getfromvars(voxelfield* volume, int flags);
 ZT_API int voxel_settovars(voxelfield* volume);
 ZT_API int voxel_hasHU(const voxelfield* volume);
 ZT_API const char* voxel_HU_Unitname(const voxelfield* volume);
+// Of photographs, and of X-rays without a place in the patient, nobody knows the sides.
+ZT_API bool volume_has_sides(const voxelfield& volume);

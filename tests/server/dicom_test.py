@@ -153,12 +153,15 @@ def test_frames(folder):
 
 
 def test_saved_pictures(folder):
-    """All slices come back in their order, also those of one file."""
+    """All slices come back in their order, also those of one file, and when nobody knows where they lie."""
     size = {"g0018_0050": 3.0, "g0028_0030": [0.75, 0.5]}
     dicom.write(folder / "frames.dcm", volume(range(4)), WIDTH, HEIGHT, 1, g0028_0008=4, **size)
+    (folder / "files").mkdir()
+    for z in range(4):
+        dicom.write(folder / "files" / f"{z}.dcm", picture(z), WIDTH, HEIGHT, z, g0020_0013=z, **size)
     with Server(program) as server:
         line = server.line()
-        for name in ("frames.dcm",):
+        for name in "frames.dcm", "files":
             line.command(f"LOAD -R {folder}/{name}")
             line.command(f"VOL_PAD {WIDTH} {HEIGHT} 5 0 0 1")
             before = greys(line, folder / "grey")
