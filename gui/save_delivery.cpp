@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -29,6 +30,7 @@
 #include "language/var_fields.h"
 #include "view/render_buffer.h"
 #include "view/view.h"
+#include "view/volumes_in_view.h"
 #include "volume/placement.h"
 #include "volume/voxelfield.h"
 
@@ -41,6 +43,8 @@ constexpr size_t longest_name = 2048;
 
 char path_template[1024] = "";
 char default_extension[64] = "defext";
+// Of the patient, to which the rows and columns of the latest picture lead: "L\P", or empty.
+std::string sides;
 
 // Views may be called "left/right"; in a file's name that would be a folder.
 class names_without_slashes {
@@ -82,12 +86,45 @@ std::string expand_target(const char* name_template, const view* shown) {
   return expand(name_template && *name_template ? name_template : path_template, shown);
 }
 
+// As archives name a direction in the patient: "L", or "LA" between left and front.
+std::string sides_towards(const vector3& direction) {
+  const struct {
+    double share;
+    char ahead, behind;
+  } axes[] = {{direction.x, 'L', 'R'}, {direction.y, 'P', 'A'}, {direction.z, 'H', 'F'}};
+  std::vector<std::pair<double, char>> found;
+  constexpr double least = 0.35;
+  for (const auto& [share, ahead, behind] : axes)
+    if (std::abs(share) > least) found.emplace_back(-std::abs(share), share > 0 ? ahead : behind);
+  std::ranges::sort(found);
+  std::string letters;
+  for (const auto& [share, letter] : found) letters += letter;
+  return letters;
+}
+
+// Only slices have the same sides all over, and not all volumes know them.
+std::string sides_of(const view* shown) {
+  const renderer* const layer =
+      shown && shown->camgeometry == CAMERA_FLAT ? shown->current_renderer : nullptr;
+  const voxelfield* const volume = layer ? renderer_get_defaultfield(layer) : nullptr;
+  if (!volume || !volume_has_sides(*volume)) return "";
+  const auto towards = [&](const vector3& direction) {
+    const vector3 in_voxels = world_to_voxel(*volume, view_get_FoR(shown)).turn(direction);
+    const vector3 in_patient = world_to_patient(*volume).turn(voxel_to_world(*volume).turn(in_voxels));
+    return sides_towards(unit_vector(in_patient, {0, 0, 0}));
+  };
+  // A negative scale mirrors the picture.
+  return towards(shown->zoom * shown->aspect.x * shown->vright) + "\\" +
+         towards(shown->zoom * shown->aspect.y * shown->vdown);
+}
+
 // What the pictures show, for plug-ins that write it into their files.
 void describe(const char* extension, window* from, view* shown, voxelfield* volume) {
   global_settovars();
   voxel_settovars(volume);
   view_settovars(shown);
   window_settovars(from);
+  sides = sides_of(shown);
   zt_strncpy(default_extension, extension ? extension : "", sizeof default_extension);
 }
 
@@ -134,6 +171,7 @@ std::string metadata_lines() {
   for (int i = 0; volume_metadata_get_savevar(i, &name, &value) == 0; ++i) {
     write_comment_maxlen(stream, 256, "# ", name, value);
   }
+  if (!sides.empty()) write_comment_maxlen(stream, 256, "# ", "View/PatientOrientation", sides.c_str());
   fclose(stream);
   std::string lines(text, size);
   free(text);

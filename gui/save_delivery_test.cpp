@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -11,19 +12,22 @@
 #include "core/global_state.h"
 #include "functions/function_testing.h"
 #include "language/save_plugins.h"
+#include "view/view_testing.h"
+#include "volume/placement.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
-// Programs that only note their arguments and what they read, and fail when told to.
+// Programs that only note their arguments and the sides that they read of, and fail when told to.
 class false_programs {
  public:
   false_programs() {
     fs::create_directories(folder);
     for (const char* name : {"wput", "lpr", "mutt", "mirel_store", "mirel_encapsulate_in_dicom"}) {
       std::ofstream(folder / name) << "#!/bin/sh\n(printf %s \"${0##*/}\"; printf ' <%s>' \"$@\"; echo) >>"
-                                   << notes() << "\ncat >/dev/null; exit $STATUS\n";
+                                   << notes() << "\ngrep ^..View/PatientO >>" << notes()
+                                   << "\nexit $STATUS\n";
       chmod((folder / name).c_str(), 0700);
     }
     set_environment("PATH", (folder.string() + ":" + path_before).c_str());
@@ -87,6 +91,55 @@ TEST_CASE("finished pictures go where they are wanted") {
   CHECK(fs::exists(moved));
   CHECK(module_save_move_tempfile_to_uri(moved.c_str(), "scp://host/x") == 1);
   CHECK(!fs::exists(moved));
+}
+
+TEST_CASE("archives learn to which sides the rows and columns of slices lead") {
+  constexpr const char* xray = "Dicom/(0008,0016)SOPClassUID";
+  constexpr const char* sagittal = "Dicom/(0020,0032)ImagePositionPatient";
+  const struct {
+    vector3 right, down;
+    std::string sides;
+    const char* attribute = nullptr;
+    int32_t geometry = CAMERA_FLAT;
+    double aspect = 1;
+  } cases[] = {
+      {{1, 0, 0}, {0, 1, 0}, "L\\P"},
+      {{-1, 0, 0}, {0, 0, -1}, "R\\F"},
+      {{0.6, -0.8, 0}, {0, 0.1, 0.99}, "AL\\H"},
+      {{1, 0, 0}, {0, 1, 0}, "R\\P", nullptr, CAMERA_FLAT, -1},
+      {{1, 0, 0}, {0, 1, 0}, "P\\F", sagittal},
+      {{1, 0, 0}, {0, 1, 0}, "", xray},
+      {{1, 0, 0}, {0, 1, 0}, "", nullptr, CAMERA_CENTRAL},
+  };
+  const save_operations operations = {
+      "pictures", [](saveplugin* row, const char*, window*, view*, voxelfield*) -> void* { return row; },
+      nullptr, nullptr};
+  saveplugin rows[] = {{&operations, "png", "", ".png", nullptr, SAVE_ENABLED, nullptr}, {}};
+  resource_register(&global_state.save, "test", rows, nullptr, RESOURCE_ACTIVE, 500);
+  const false_programs programs;
+  set_environment("STATUS", "0");
+  for (const auto& c : cases) {
+    CAPTURE(c.sides);
+    view_world world;
+    voxelfield* const volume = make_volume("scan", sizes(4, 4, 4));
+    constexpr double rows_and_columns[] = {0, 1, 0, 0, 0, -1, -1, 0, 0};
+    if (c.attribute) volume_metadata_set_var(volume->metadata, c.attribute, "0\\0\\0", nullptr);
+    if (c.attribute == sagittal) std::copy_n(rows_and_columns, 9, volume->orientation);
+    view* const shown = world.add("Main");
+    shown->camgeometry = c.geometry;
+    shown->aspect.x = c.aspect;
+    shown->vright = c.right;
+    shown->vdown = c.down;
+    const fs::path file = programs.folder / "a.png";
+    std::ofstream(file) << "x";
+    REQUIRE(module_save_open("test:png", "a", nullptr, shown, volume));
+    CHECK(module_save_move_tempfile_to_uri(file.c_str(), "dcmstore://pacs") == 0);
+    const std::string notes = programs.take_notes(), start = "# View/PatientOrientation:\t";
+    const size_t at = notes.find(start);
+    CHECK((at == notes.npos ? "" : notes.substr(at + start.size(), c.sides.size() + 1)) ==
+          (c.sides.empty() ? "" : c.sides + "\n"));
+  }
+  resource_unregister(&global_state.save, "test");
 }
 
 TEST_CASE("where plug-ins write") {

@@ -227,7 +227,7 @@ def test_damaged(folder):
 def test_storage(folder):
     """A picture becomes a DICOM object with the patient's name and arrives at a storage service."""
     (folder / "a.ppm").write_bytes(b"P6\n2 1\n255\n\1\2\3\4\5\6")
-    patient = b"# Dicom/(0010,0010)PatientName:\tDoe^Jane\n# View/Zoom:\t1\n"
+    patient = b"# Dicom/(0010,0010)PatientName:\tDoe^Jane\n# View/Zoom:\t1\n# View/PatientOrientation:\tLA\\F\n"
     made = subprocess.run([programs / "mirel_encapsulate_in_dicom", "-d", folder / "a.ppm"], input=patient,
                           capture_output=True, timeout=TIMEOUT, env=os.environ | {"MIREL_UID_ROOT": "1.2.99"})
     check(made.returncode == 0, f"{made.stderr}")
@@ -253,6 +253,7 @@ def test_storage(folder):
     told = run("mirel_dicom_to_P5", arrived, "-H").stdout.decode()
     for identifier in ("0008,0018", "0020,000d", "0020,000e"):
         check(re.search(rf"\({identifier}\)\w+:\t1\.2\.99\.", told), f"{identifier} under the site's root: {told}")
+    check(b"\x20\0\x20\0CS\x04\0LA\\F" in arrived.read_bytes(), "the sides to which rows and columns lead")
     check("Modality:\tOT\n" in told and re.search(r"SeriesNumber:\t\d", told), f"{told}")
     check(run("mirel_dicom_to_P5", arrived).stdout == b"P6\n2 1\n255\n\1\2\3\4\5\6", "the picture")
     refused = subprocess.run([programs / "mirel_store", "dcmstore://-x:1/a", folder / "a.dcm"], capture_output=True,

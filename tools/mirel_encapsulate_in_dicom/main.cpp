@@ -3,6 +3,7 @@
 //   mirel_encapsulate_in_dicom -d file
 //
 // The patient and the study are those of the metadata on standard input, comment lines as in volume files.
+// Pictures of slices come with the sides of the patient to which their rows and columns lead.
 #include <algorithm>
 #include <memory>
 #include <string_view>
@@ -30,7 +31,8 @@ std::vector<std::string> read_keys() {
   char line[1024];
   while (fgets_killcrnl(line, sizeof line, stdin)) {
     // As in "# Dicom/(0010,0010)PatientName:<tab>Doe^Jane".
-    const std::string_view text = line, start = "Dicom/(";
+    const std::string_view text = line, start = "Dicom/(", sides = "# View/PatientOrientation:\t";
+    if (text.starts_with(sides)) add_key(keys, "0020,0020", std::string(text.substr(sides.size())));
     const size_t found = text.find(start), value = text.find(":\t");
     constexpr size_t tag_length = 9;
     if (found == std::string_view::npos || value == std::string_view::npos || value < found + 17) continue;
