@@ -65,6 +65,11 @@ int voxel_merge_autodetect(voxelfield* volume, view*, const char* path) {
   const volume_format* const format = format_of(source, path);
   if (!format) return FILE_NOT_OPENED_TO_LOAD;
   if (!volume) return FILE_NO_VOLUME;
+  if (!format->merge) {
+    debug_printf(log_system, LOG_SEV_ERROR, "%s can be loaded, but not merged (%s)\n", path,
+                 magictomime(format->type));
+    return FILE_NOT_OPENED_TO_LOAD;
+  }
   const int result = format->merge(source.input(), volume);
   if (result != 0) return result;
   if (!source.arrived_whole()) return FILE_BAD_FORMAT;

@@ -35,7 +35,8 @@ struct volume_format {
   // Formats that the program reads itself. The functions return 0 or a file_result; `path` is for the
   // metadata only.
   int (*read)(const volume_input& input, const char* path, std::list<loaded_volume>* volumes) = nullptr;
-  int (*merge)(const volume_input& input, voxelfield* into) = nullptr;  // the file's first volume
+  // The file's first volume; null when it can only be loaded.
+  int (*merge)(const volume_input& input, voxelfield* into) = nullptr;
   // For others the program that makes one of those of them.
   std::vector<std::string> converter = {};
   volume_saver saver = {};
