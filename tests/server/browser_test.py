@@ -256,14 +256,18 @@ def share(browser, server):
     wait_until(lambda: numbers(line, "$root.view.Main.cam.dir.y")[0] > 0.8, "seen from behind")
     wait_until(lambda: numbers(line, "$root.renderer[$root.view.Main.getrenderer(-1)].frontcut") == [0], "still cut")
 
-    # "gradlite" draws no contours of a volume without distances: better to be told than to wait for a picture.
-    for menu, name in (("type", "gradlite"), ("mode", "KES")):
+    # Slices show directions as colours, which greys are not, and "gradlite" draws no contours: better to be told than to
+    # guess what a picture means, or to wait for one.
+    for menu, name, notice in (("type", "Greyplane", ""), ("mode", "NORMRGB", "holds grey values"),
+                               ("type", "gradlite", ""), ("mode", "KES", "needs the renderer Grey")):
         browser.wait_for(f"""!document.querySelector('#{menu}').disabled &&
           Array.from(document.querySelectorAll('#{menu} option')).some(option => option.text === '{name}')""")
         browser.run(f"""{{const menu = document.querySelector('#{menu}');
           menu.selectedIndex = Array.from(menu.options).findIndex(option => option.text === '{name}');
           menu.dispatchEvent(new Event('change'))}}""")
-    browser.wait_for("!document.querySelector('#notice').hidden")
+        browser.wait_for(f"(({{hidden, textContent}}) => (hidden ? '' : textContent).includes('{notice}'))"
+                         "(document.querySelector('#notice'))")
+    check(browser.run("document.querySelector('#mode').selectedOptions[0].disabled"), "offered all the same")
 
     # A hand that still turns the volume before does not aim the view at the next one.
     browser.run("document.querySelector('textarea').focus()")

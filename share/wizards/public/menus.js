@@ -10,9 +10,18 @@ const others = {
   Overlay: "Only what stands over the picture is shown.",
 };
 const inGrey = "This mode needs the renderer Grey.";
+const inColours = "This mode shows stored colours or directions; this volume holds grey values.";
 
-// What to do when a type shows nothing.
-export const adviceFor = type => others[type] ?? (["Class", "gradlite"].includes(type) ? inGrey : "Nothing of this volume shows in this mode.");
+// The heights that reliefs and contours begin at are beyond the values of some types.
+const needsGrey = (type, mode) =>
+  ["Class", "gradlite"].includes(type) && ["Z-Shade", "Akku-ZSH", "KES", "KE"].includes(mode);
+
+// What to do about a picture that shows nothing, or greys in colours that mean nothing; else undefined.
+export function adviceFor(type, mode, nothing, greys) {
+  if (greys && !(type in others) && mode?.endsWith("RGB")) return inColours;
+  if (!nothing) return undefined;
+  return others[type] ?? (needsGrey(type, mode) ? inGrey : "Nothing of this volume shows in this mode.");
+}
 
 function fill(menu, names, chosen) {
   const known = Array.from(menu.options, option => option.text);
@@ -28,4 +37,8 @@ export async function fillMenus(types, modes) {
   const names = namesIn(typeList).sort((a, b) => (a in others) - (b in others));
   fill(types, names, names.indexOf(type));
   fill(modes, namesIn(modeList), namesIn(modeList).indexOf(mode));
+  for (const option of modes.options) {
+    option.disabled = needsGrey(type, option.text);
+    option.title = option.disabled ? inGrey : "";
+  }
 }

@@ -56,6 +56,7 @@ export class View {
       black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`,
       mode: `${this.renderer}.rendermodenum`, cut: `${this.renderer}.frontcut`, slab: `${this.renderer}.maxdepth`,
       lowest: "$root.func.mirel.toHU(0)",
+      greys: `${volume}.type == 1 && !$root.scan.surfaces`,  // and neither colours nor directions
       placed: `${volume}.meta.physicalsize.unit != "px" && (!(${has("0008,0016")}) || ${has("0020,0037")})`,
     };
     const values = await evaluate(`${volume}.name`, `${volume}.meta.physicalsize.unit`, "$root.func.mirel.HUunit()",

@@ -51,18 +51,19 @@ function showsNothing(bitmap) {
   return !small.getImageData(0, 0, 64, 52).data.some((value, i) => i % 4 < 3 && value > 12);
 }
 
-// Of a `proof` it is told when it shows nothing.
+// Of a `proof` it is told when it shows nothing, or nothing that makes sense.
 async function show(blob, proof = false) {
   const mine = ++pictures;
   const bitmap = await createImageBitmap(blob);
   if (mine !== pictures) return;  // a newer one may have been faster
-  const nothing = proof && showsNothing(bitmap);
-  if (proof) unproven = nothing;
+  const [type, mode] = [page.type, page.mode].map(menu => menu.selectedOptions[0]?.text);
+  const advice = proof && adviceFor(type, mode, showsNothing(bitmap), volume?.greys);
+  if (proof) unproven = Boolean(advice);
   canvas.width = bitmap.width;
   canvas.height = bitmap.height;
   frame.transferFromImageBitmap(bitmap);
   page.notice.hidden = true;
-  if (nothing) tell(adviceFor(page.type.selectedOptions[0]?.text));
+  if (advice) tell(advice);
   if (!watching && !canvas.matches(":active")) read();
 }
 
@@ -392,10 +393,10 @@ async function refresh() {
   const opened = !shownVolume;
   if (state.volume !== shownVolume) left = {};
   shownVolume = state.volume;
-  const {unit, greyUnit, placed: [placed]} = state;
+  const {unit, greyUnit, placed: [placed], greys: [greys]} = state;
   const directions = {axes: [state.x, state.y, state.z], sides: [state.left, state.back, state.head]};
   volume = Object.assign(new Volume({...state, ...directions}),
-                         {unit, placed, greyUnit: greyUnit === "US" ? "" : greyUnit});  // unspecified
+                         {unit, placed, greys, greyUnit: greyUnit === "US" ? "" : greyUnit});  // unspecified
   Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down,
                          flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre});
   if (divided && camera.flat) {
