@@ -4,13 +4,18 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <iterator>
 #include <map>
 #include <mutex>
 #include <new>
+#include <optional>
+#include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -20,20 +25,58 @@ namespace {
 
 size_t rounded(size_t bytes, size_t unit) { return (bytes + unit - 1) / unit * unit; }
 
+// The number behind the name that begins a line of the file.
+std::optional<size_t> number_in(const std::string& path, std::string_view name = "") {
+  std::ifstream file(path);
+  for (std::string line; std::getline(file, line);) {
+    size_t number = 0;
+    if (line.starts_with(name) && std::sscanf(line.c_str() + name.size(), "%zu", &number) == 1) return number;
+  }
+  return {};
+}
+
 }  // namespace
+
+size_t big_left_by_groups(const std::string& groups, const std::string& mounted) {
+  struct version {
+    std::string_view name;  // in the list of groups
+    const char *folder, *limit, *used, *cached[2];
+  };
+  static constexpr version versions[] = {
+      {"", "", "memory.max", "memory.current", {"inactive_file ", "active_file "}},
+      {"memory",
+       "/memory",
+       "memory.limit_in_bytes",
+       "memory.usage_in_bytes",
+       {"total_inactive_file ", "total_active_file "}}};
+  size_t left = SIZE_MAX;
+  std::ifstream list(groups);
+  for (std::string number, name, group;
+       std::getline(std::getline(std::getline(list, number, ':'), name, ':'), group);) {
+    for (const version& each : versions) {
+      if (name != each.name) continue;
+      // Each group around it has a limit, too. In a container the outer ones are out of sight.
+      for (std::string inner = group;; inner.erase(inner.rfind('/'))) {
+        const std::string folder = mounted + each.folder + inner + "/";
+        const auto limit = number_in(folder + each.limit), used = number_in(folder + each.used);
+        if (limit && used) {
+          size_t free = *limit - std::min(*limit, *used);
+          for (const char* cached : each.cached)
+            free += number_in(folder + "memory.stat", cached).value_or(0);
+          left = std::min(left, free);
+        }
+        if (inner.find('/') == std::string::npos) break;
+      }
+    }
+  }
+  return left;
+}
 
 bool big_fits(size_t bytes) {
   if (bytes < (size_t{64} << 20)) return true;
-  std::FILE* file = std::fopen("/proc/meminfo", "re");
-  if (!file) return true;
-  char line[128];
-  size_t available_kb = 0;
-  bool known = false;
-  while (!known && std::fgets(line, sizeof line, file)) {
-    known = std::sscanf(line, "MemAvailable: %zu kB", &available_kb) == 1;
-  }
-  std::fclose(file);
-  return !known || bytes / 1024 < available_kb - available_kb / 32;
+  const size_t machine = number_in("/proc/meminfo", "MemAvailable:").value_or(SIZE_MAX / 1024) * 1024;
+  const size_t available = std::min(machine, big_left_by_groups("/proc/self/cgroup", "/sys/fs/cgroup"));
+  return bytes < available - available / 32;
 }
 
 namespace {

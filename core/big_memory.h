@@ -6,12 +6,16 @@
 
 #include <cstddef>
 #include <memory>
+#include <string>
 
 #include "core/export.h"
 
-// Has the machine that much memory left? Touching pages that it does not have would end the program, so ask
-// before taking many blocks; big_alloc itself asks for its one.
+// Is that much memory left to the program? Touching pages that it does not get would end it, so ask before
+// taking many blocks; big_alloc itself asks for its one.
 bool big_fits(size_t bytes);
+// What the control groups of a container or a service leave it, by the list of its groups and the folder
+// where they are mounted. SIZE_MAX without a limit.
+size_t big_left_by_groups(const std::string& groups, const std::string& mounted);
 // Zeroed, aligned to 64 bytes at least; null when memory is short. Untouched pages cost no memory until
 // somebody writes to them.
 void* big_alloc(size_t bytes, bool touch = true);

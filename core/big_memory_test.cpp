@@ -3,8 +3,13 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <cstring>
+#include <filesystem>
+#include <string>
 #include <vector>
+
+#include "tests/support/temporary_file.h"
 
 TEST_CASE("big blocks start as zeros and keep their leading bytes when they change size") {
   const size_t sizes[] = {1, 4096, 130 << 10, 700001, (2 << 20) - 1, 2 << 20, (5 << 20) + 3, 9 << 20};
@@ -56,3 +61,31 @@ TEST_CASE("scratch of the same size is handed out again") {
 }
 
 TEST_CASE("more memory than the machine has is refused") { CHECK(big_alloc(size_t{1} << 45) == nullptr); }
+
+TEST_CASE("a container or a service has no more memory than its groups leave") {
+  const temporary_folder folder;
+  const auto write = [&](const std::string& path, const std::string& text) {
+    std::filesystem::create_directories(std::filesystem::path(folder.path(path)).parent_path());
+    folder.write(path, text + "\n");
+  };
+  write("a/memory.max", "1000");
+  write("a/memory.current", "900");
+  write("a/memory.stat", "anon 400\ninactive_file 200\nactive_file 50");
+  write("a/b/memory.max", "max");
+  write("a/b/memory.current", "500");
+  write("full/memory.max", "1000");
+  write("full/memory.current", "1001");
+  write("memory/memory.limit_in_bytes", "2000");
+  write("memory/memory.usage_in_bytes", "700");
+  write("memory/memory.stat", "inactive_file 1\ntotal_inactive_file 100\ntotal_active_file 10");
+  const struct {
+    const char* groups;
+    size_t left;
+  } cases[] = {{"0::/a", 350},     {"0::/a/b", 350}, {"0::/full", 0},
+               {"0::/", SIZE_MAX}, {"", SIZE_MAX},   {"5:cpu:/a\n4:memory:/out/of/sight\n0::/", 1410}};
+  for (const auto& each : cases) {
+    CAPTURE(each.groups);
+    write("groups", each.groups);
+    CHECK(big_left_by_groups(folder.path("groups"), folder.path()) == each.left);
+  }
+}
