@@ -67,9 +67,12 @@ const compressor* compressor_for(std::string_view path) {
 
 // The stream to or from the program that works on `descriptor`; closes the latter.
 FILE* open_packed(int descriptor, const std::vector<std::string>& command, bool save, open_file* file) {
-  const spawn_options options =
-      save ? spawn_options{.pipe_in = true, .out = descriptor, .log_err = true, .independent = true}
-           : spawn_options{.pipe_out = true, .in = descriptor, .log_err = true};
+  const spawn_options options = save ? spawn_options{.pipe_in = true,
+                                                     .out = descriptor,
+                                                     .log_err = true,
+                                                     .independent = true,
+                                                     .finishes = true}
+                                     : spawn_options{.pipe_out = true, .in = descriptor, .log_err = true};
   const bool started = spawn_process(command, options, &file->program);
   close(descriptor);
   if (!started) return nullptr;

@@ -36,13 +36,16 @@ int wait_for(pid_t pid) {
 // What posix_spawn needs, and the child's ends of the pipes: gone when the child runs.
 class launch {
  public:
-  explicit launch(bool leads_group) {
+  launch(bool leads_group, bool finishes) {
     posix_spawn_file_actions_init(&actions_);
     posix_spawnattr_init(&attributes_);
     // What this program ignores or blocks is no business of the child's: "yes | head" must end.
     sigset_t signals;
     sigemptyset(&signals);
+    for (const int number : {SIGTERM, SIGINT, SIGHUP})
+      if (finishes) sigaddset(&signals, number);
     posix_spawnattr_setsigmask(&attributes_, &signals);
+    sigemptyset(&signals);
     sigaddset(&signals, SIGPIPE);
     sigaddset(&signals, SIGXFSZ);
     sigaddset(&signals, SIGALRM);
@@ -95,7 +98,7 @@ bool spawn_process(const std::vector<std::string>& arguments, const spawn_option
     return false;
   }
   const bool leads_group = asker::current() && !options.independent;
-  launch start(leads_group);
+  launch start(leads_group, options.finishes);
   const struct {
     bool piped;
     int descriptor;

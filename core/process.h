@@ -26,6 +26,9 @@ struct spawn_options {
   int err = -1;
   bool log_err = false;      // its standard error goes to the log when it has ended
   bool independent = false;  // may run on when the client has gone for whom it was started
+  // Terminals and service managers tell a program to end together with all that it has started. This child
+  // goes on until its input ends.
+  bool finishes = false;
 };
 
 // The program (arguments[0]) is searched along PATH. False with errno set when it cannot be started.

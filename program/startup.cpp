@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <chrono>
 #include <clocale>
 #include <csignal>
 #include <cstdlib>
@@ -196,6 +197,12 @@ void quit_on_signals() {
     if (sigwait(&signals, &number) != 0) return;
     accept_input_schedule_command("QUITPROGRAM", "0", 0, 0, nullptr, nullptr, nullptr, nullptr);
     stop_all_commands();
+    // A terminal that closes, or a session, sends several at once. Only who insists later ends the program in
+    // the midst of its work.
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    constexpr timespec no_time = {};
+    while (sigtimedwait(&signals, nullptr, &no_time) > 0) {
+    }
     pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
     for (;;) pause();
   }).detach();

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Who hangs up stops his command, so that nobody else waits for it; signals end the program like QUITPROGRAM."""
 
+import contextlib
 import gzip
 import os
 import pathlib
@@ -99,17 +100,27 @@ def background_tasks_go_on(server):
     wait_until((server.work / "done").exists, "a background task outlives its client")
 
 
+def children(server):
+    tasks = pathlib.Path(f"/proc/{server.process.pid}/task").glob("*/children")
+    return [int(child) for task in tasks for child in task.read_text().split()]
+
+
 def signals(program):
-    """The running SAVE gets done and answered; what would run for ever stops."""
+    """The running SAVE gets done and answered; what would run for ever stops. Terminals and service managers that
+    close signal all that the program has started, too, and often twice."""
     for number in (signal.SIGTERM, signal.SIGINT, signal.SIGHUP):
-        with Server(program, macros=MACROS, sample=True) as server:
+        with Server(program, macros=MACROS) as server:
             line = server.line()
-            line.reply("CECHO a")
+            line.reply("VOL_ADD block 300 300 300")
             waiting = server.line()
             line.send("SAVE volume.gz\nSPAWNPROCESS touch not_reached\n")
-            wait_until(lambda: list(server.work.glob("volume.gz.part*")), "SAVE must begin")
+            packers = wait_until(lambda: children(server), "SAVE must begin")
             waiting.send("MACRO generic/for_ever\n")
-            server.process.send_signal(number)
+            for _ in range(2):
+                for process in (*packers, server.process.pid):
+                    with contextlib.suppress(ProcessLookupError):
+                        os.kill(process, number)
+                time.sleep(0.1)
             check(line.rest().startswith("30"), "SAVE is answered")
             check(server.wait() == 0, "the exit code")
             with gzip.open(server.work / "volume.gz") as volume:
@@ -130,8 +141,7 @@ def main():
     with StandIn("gunzip", "sleep 1000; cat"), Server(sys.argv[1], macros=MACROS) as server:
         for test in (hanging_commands, named_pipes, hanging_requests, background_tasks_go_on):
             test(server)
-    with StandIn("gzip", '[ "$1" = -1 ] && sleep 1; exec /bin/gzip "$@"'):
-        signals(sys.argv[1])
+    signals(sys.argv[1])
     endless_script_and_signal(sys.argv[1])
 
 
