@@ -11,7 +11,11 @@ def ask(line):
     line.send('CECHO ${$root.func.widget.confirm("",-1,-1,300,100,"Delete it?")}\n')
 
 
-with Server(sys.argv[1]) as server:
+# Where the dialog has its button "No".
+MACROS = {"click_and_close": "EVENT_INJECT -w Closing MMOVE 230 75\nEVENT_INJECT -w Closing MCLICK left\n"
+                             "WINDOW_DEL Closing\n"}
+
+with Server(sys.argv[1], macros=MACROS) as server:
     line = server.line()
     session = re.match("300 ([0-9a-f]{32}) ", line.reply("SESSION_SHOW"))[1]
     cookie = {"Cookie": f"session{server.port:05d}={session}"}
@@ -28,6 +32,15 @@ with Server(sys.argv[1]) as server:
 
     ask(asking)
     wait_until(is_shown, "the dialog does not open again")
+    # A click that is looked at when its window has gone is none on the dialog.
+    for command in "WINDOW_ADD Closing 300 100", "! click_and_close":
+        line.command(command)
+    line.command("GETINPUT")
+    line.command('EVENT_INJECT -w "Confirmation request" KCLICK 13')
+    check(asking.read_until("\n") == "303 O.K. 1", "a click on another window answers the dialog")
+
+    ask(asking)
+    wait_until(is_shown, "the third dialog does not open")
     asking.socket.close()
     wait_until(lambda: not is_shown(), "the dialog outlives its client")
 
