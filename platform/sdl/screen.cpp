@@ -299,6 +299,7 @@ void sdl_window::draw_changes() {
     const std::lock_guard guard(mutex_);
     part = std::exchange(changed_, {});
     drawing_due_ = false;
+    if (!input_) return;  // closed meanwhile: the screen takes a while to show a window, and others wait
   }
   if (!std::exchange(visible_, true)) {
     place();
