@@ -218,8 +218,12 @@ void dicom_geometry::read_directions() {
     std::copy_n(directions, 6, rows);
     has_orientation_ = true;
   }
-  if (volume_.size[2] < 2 || dot(rows + 6, rows + 6) < 0.9 * 0.9) {
-    cross(rows, rows + 3, rows + 6);
+  double normal[3];
+  cross(rows, rows + 3, normal);
+  // When nothing tells of rows and columns, slices may seem to go on within their own plane.
+  constexpr double least = 0.1;
+  if (volume_.size[2] < 2 || std::fabs(dot(normal, rows + 6)) < least) {
+    std::copy_n(normal, 3, rows + 6);
     has_slice_direction_ = false;
   }
 }

@@ -138,6 +138,13 @@ TEST_CASE("pictures of one place keep their thickness") {
   CHECK(g.normal() == "0 0 1");
 }
 
+TEST_CASE("slices do not go on within their own plane") {
+  geometry g(2);
+  g.read(dicom_rules, {{"0020,0032[0]", "0\\0\\0"}, {"0020,0032[1]", "-3\\0\\0"}});
+  CHECK(g.text(g.volume.scale, 3) == "1 1 3");
+  CHECK(g.normal() == "0 0 1");
+}
+
 TEST_CASE("grey units") {
   const struct {
     std::string modality, frame_type, unit;
