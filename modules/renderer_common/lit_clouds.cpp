@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <type_traits>
 
-#include "modules/renderer_common/lit_kernel.h"
+#include "modules/renderer_common/lit_clouds.h"
 
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "modules/renderer_common/lit_clouds.cpp"

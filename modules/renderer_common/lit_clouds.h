@@ -1,5 +1,5 @@
 // The modes "VR" and "IPIVR" of the lit kernel for rays that take each step together, where nothing needs a
-// look at each of them alone. Included by lit_kernel.h.
+// look at each of them alone.
 #pragma once
 
 #include <array>
@@ -8,9 +8,9 @@
 #include <span>
 #include <vector>
 
+#include "modules/renderer_common/leaps.h"
+#include "modules/renderer_common/lit_scene.h"
 #include "modules/renderer_common/number_field.h"
-
-struct lit_scene;
 
 // Where a policy's numbers come from.
 struct cloud_fields {

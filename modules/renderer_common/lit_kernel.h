@@ -23,150 +23,15 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <optional>
 #include <span>
-#include <utility>
+#include <vector>
 
-#include "modules/renderer_common/camera.h"
 #include "modules/renderer_common/leaps.h"
-#include "modules/renderer_common/light.h"
-#include "modules/renderer_common/scene.h"
-#include "modules/renderer_common/slope.h"
-
-enum lit_mode : int {
-  LIT_GRADIENT,
-  LIT_ZSHADE,
-  LIT_GAUSSREG,
-  LIT_GAUSSINT,
-  LIT_KES,
-  LIT_KE,
-  LIT_MAP,
-  LIT_ADD,
-  LIT_AKKU_ZSH,
-  LIT_GRAD2,
-  LIT_VR,
-  LIT_IPIVR,
-  LIT_RGB,
-};
-extern const char* const greymodes3d[];  // their names
-
-// The modes that look for surfaces: where colours become opaque, or single values large, whatever their
-// colours.
-constexpr bool finds_opaque_colors(int mode) {
-  return mode == LIT_GRADIENT || mode == LIT_GAUSSREG || mode == LIT_GAUSSINT || mode == LIT_GRAD2;
-}
-constexpr bool finds_large_values(int mode) {
-  return mode == LIT_ZSHADE || mode == LIT_KES || mode == LIT_KE;
-}
-
-constexpr int32_t one_voxel = 65536;
-
-// What commands set for all instances of a module's renderer.
-struct lit_settings {
-  int32_t gradient_distance = one_voxel;  // 16.16
-  double groove_depth = -1;               // none below 0
-};
-
-// The weights of neighbours by their squared distance.
-extern const std::array<double, 13> sigma_table;
-
-struct value_span {
-  int first, last;
-};
-
-// What all rays of an eye share.
-struct lit_scene {
-  lit_scene(const scene& the_scene, const camera& from, const lit_settings& all);
-
-  vector3 light_for(const ray& start) const;
-  // From the differences of the values around a place.
-  vector3 gradient(const vector3& differences) const {
-    const double* const scale = what.volume->scale;
-    return {differences.x * (1 / scale[0]), differences.y * (1 / scale[1]), differences.z * (1 / scale[2])};
-  }
-  template <class T>
-  [[gnu::always_inline]] slope slope_at(const T* densities, const rvox& at) const {
-    return settings.gradient_distance != one_voxel
-               ? slope_over(what, densities, settings.gradient_distance, at)
-           : instance.finestep == 0 ? slope_between_voxels<true>(what, densities, at)
-                                    : slope_between_voxels<false>(what, densities, at);
-  }
-  // How much darker a sample is than its colour, in 1/512: the less a surface faces the light, the more.
-  // Inside of bodies directions are only noise, so half of what the ray knew a step before counts, too.
-  template <class T>
-  [[gnu::always_inline]] uint32_t darkness(const T* densities, const rvox& at, const rvox& step,
-                                           const vector3& light, slope_trail* trail) const {
-    if (instance.opacity <= 0) return 0;
-    slope here = slope_at(densities, at);
-    if (trail->next == at) {
-      here = {here.x + trail->kept.x / 2, here.y + trail->kept.y / 2, here.z + trail->kept.z / 2};
-    }
-    *trail = {moved(at, step, 1), here};
-    return darkness(here, light);
-  }
-  // Of the colour table, for the voxels of a class record.
-  template <class Voxels>
-  int row_of(const Voxels& voxels, int record) const {
-    return instance.flags & RENDERER_SYMPAL ? background_row : voxels.row_of(record) + inverted;
-  }
-  // Of the colour table, that a part of the volume can show.
-  template <class Voxels>
-  static std::pair<int, int> columns_of(const Voxels& voxels, const brick_range& part, bool between) {
-    const value_span values = between ? Voxels::values_between(part) : Voxels::values(part);
-    const uint16_t* const columns = between ? voxels.columns_between() : voxels.columns();
-    return std::minmax({int{columns[values.first]}, int{columns[values.last]}});
-  }
-
-  const scene& what;
-  const renderer& instance;
-  const lit_settings& settings;
-  const int mode;
-  const int inverted;        // 256 for the second half of the colour table
-  const int background_row;  // of the colour table
-  const int refinements;     // one more than how often a step is halved to find a surface
-  const int32_t depth_limit;
-  const double fading;  // per unit of depth
-  const depth_gauge depth_of;
-  const bool reaches_all;  // nothing in the volume lies so deep that rays end there
-  const float inverse_scale[3];
-
- private:
-  uint32_t darkness(const slope& surface, const vector3& light) const {
-    const float x = surface.x * inverse_scale[0], y = surface.y * inverse_scale[1],
-                z = surface.z * inverse_scale[2];
-    const float size = std::sqrt(x * x + y * y + z * z);
-    if (size == 0) return 0;
-    const float along =
-        x * static_cast<float>(light.x) + y * static_cast<float>(light.y) + z * static_cast<float>(light.z);
-    const int away = 512 - static_cast<int>(std::min(std::abs(along / size) * 512, 512.0F));
-    return static_cast<uint32_t>(std::min<int64_t>(int64_t{away} * instance.opacity >> 10, 512));
-  }
-
-  const light_frame view_;
-};
-
-constexpr int surface_alpha = 0x8000;       // of the colour table: surfaces lie where it is passed
-constexpr uint32_t surface_value = 0x8000;  // in the modes that don't look at colours
-constexpr int all_light = 0x8000;           // what a ray has left at its start
-
-// Of a pixel, by what is left.
-inline uint16_t shown_alpha(int left) {
-  return static_cast<uint16_t>(left <= 256 ? 0xffff : 65536 - 2 * left);
-}
-
-constexpr int no_light = 0xff;        // with that little left a ray is done
-constexpr uint32_t faint_share = 32;  // of all_light: samples that are not worth a look at the light
-
-// In "IPIVR": how opaque one of several colours is that a ray takes in between two samples.
-inline uint16_t integrated_alpha(uint32_t alpha, double share_of_each) {
-  const double own = alpha / 65535.0, power2 = own * own, power4 = power2 * power2;
-  const double mixed = own * share_of_each + power4 * power4 * (1 - share_of_each);
-  return static_cast<uint16_t>(static_cast<uint32_t>(65535 * mixed));
-}
-
-#include "modules/renderer_common/lit_clouds.h"   // IWYU pragma: export
-#include "modules/renderer_common/lit_maximum.h"  // IWYU pragma: export
+#include "modules/renderer_common/lit_clouds.h"
+#include "modules/renderer_common/lit_maximum.h"
+#include "modules/renderer_common/lit_ray.h"
+#include "modules/renderer_common/lit_scene.h"
 
 template <class Voxels>
 class lit_kernel {
@@ -186,4 +51,104 @@ class lit_kernel {
   std::optional<value_search> surfaces_;
 };
 
-#include "modules/renderer_common/lit_modes.h"  // IWYU pragma: export
+template <class Voxels>
+void lit_kernel<Voxels>::study(const brick_ranges& parts) {
+  const scene& what = shared_.what;
+  if (most_opaque_search<Voxels>::serves(shared_)) {
+    most_opaque_.emplace(shared_, voxels_, parts);
+    return;
+  }
+  const bool surfaces = finds_opaque_colors(shared_.mode), by_value = finds_large_values(shared_.mode);
+  const bool between = surfaces || shared_.instance.finestep != 0;
+  const int least_alpha = surfaces ? surface_alpha + 1 : shared_.mode == LIT_VR ? 1 : 0;
+
+  // For each class record the colours that show something, counted up to each column.
+  std::vector<std::array<uint16_t, 513>> counts(256);
+  for (int record = 0; record < 256; ++record) {
+    const int row = shared_.row_of(voxels_, record);
+    for (int column = 0; column < 512; ++column) {
+      const bool shown = !what.is_hidden(record) && (by_value || what.color(row, column).a >= least_alpha);
+      counts[record][column + 1] = static_cast<uint16_t>(counts[record][column] + shown);
+    }
+  }
+  empty_ = leaps_around(parts, [&](const brick_range& part) {
+    if (by_value && static_cast<uint32_t>(Voxels::values_between(part).last) <= surface_value) return false;
+    const auto [first, last] = lit_scene::columns_of(voxels_, part, between);
+    const value_span records = Voxels::records(part);
+    return std::any_of(
+        &counts[records.first], &counts[records.last] + 1,
+        [first = first, last = last](const auto& count) { return count[last + 1] != count[first]; });
+  });
+  if constexpr (requires { voxels_.clouds(); }) {
+    if ((surfaces || by_value) && serves_many_places(what)) {
+      std::array<bool, 512> shows = {};
+      for (int column = 0; column < 512; ++column) {
+        shows[column] = std::ranges::any_of(
+            counts, [=](const auto& count) { return count[column + 1] != count[column]; });
+      }
+      const number_field values = voxels_.clouds().between;
+      const auto is_surface = [&](int value) {
+        return by_value ? value > static_cast<int>(surface_value) : shows[voxels_.columns_between()[value]];
+      };
+      int first = 0, last = static_cast<int>(values.mask);
+      while (first < last && !is_surface(first)) ++first;
+      while (first < last && !is_surface(last)) --last;
+      surfaces_.emplace(value_search{values, first, last, empty_});
+    }
+    if (!lit_clouds::serves(shared_)) return;
+    std::array<int, 256> rows;
+    for (int record = 0; record < 256; ++record) rows[record] = shared_.row_of(voxels_, record);
+    const uint16_t* const columns = between ? voxels_.columns_between() : voxels_.columns();
+    clouds_.emplace(shared_, voxels_.clouds(), rows, columns, empty_);
+  }
+}
+
+// Everything in one function, so that a ray lives in registers.
+template <class Voxels, int Mode>
+[[gnu::flatten]] void trace_lit_ray(const lit_scene& shared, const Voxels& voxels, const leap_table& empty,
+                                    const ray& start, rpix* pixel, rvox* hit) {
+  lit_ray<Voxels> each(shared, voxels, empty, start, pixel, hit);
+  each.template run<Mode>();
+}
+
+template <class Voxels>
+void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const {
+  static constexpr decltype(&trace_lit_ray<Voxels, LIT_GRADIENT>) modes[] = {
+      trace_lit_ray<Voxels, LIT_GRADIENT>, trace_lit_ray<Voxels, LIT_ZSHADE>,
+      trace_lit_ray<Voxels, LIT_GAUSSREG>, trace_lit_ray<Voxels, LIT_GAUSSINT>,
+      trace_lit_ray<Voxels, LIT_KES>,      trace_lit_ray<Voxels, LIT_KE>,
+      trace_lit_ray<Voxels, LIT_MAP>,      trace_lit_ray<Voxels, LIT_ADD>,
+      trace_lit_ray<Voxels, LIT_AKKU_ZSH>, trace_lit_ray<Voxels, LIT_GRAD2>,
+      trace_lit_ray<Voxels, LIT_VR>,       trace_lit_ray<Voxels, LIT_IPIVR>,
+      trace_lit_ray<Voxels, LIT_RGB>};
+  const scene& what = shared_.what;
+  size_t count = 0;
+  for (const ray& each : rays) {
+    rays[count] = each;
+    if (shared_.instance.flags & RENDERER_DITHERDEPTH) rays[count].position = dithered(each);
+    if (!what.holds(rays[count].position)) continue;
+    if (what.distances) hits[each.pixel].x = reached;
+    ++count;
+  }
+  rays = rays.first(count);
+  if (what.distances) leap_together(what, rays, {.farthest = Voxels::farthest_leap});
+  if (most_opaque_) return most_opaque_->trace(rays, pixels, hits);
+  if (clouds_) {
+    leave_together(what, rays, empty_);
+    // The memory of all rays comes while the first ones go on.
+    size_t left = 0;
+    for (const ray& each : rays) {
+      if (!what.holds(each.position)) continue;
+      rays[left] = each;
+      clouds_->expect(rays[left++].position);
+    }
+    return some_at_once(rays.first(left), [&](auto some) { clouds_->trace(some, pixels, hits); });
+  }
+  if (shared_.mode > LIT_RGB) return;
+  if (surfaces_) find_together(what, rays, *surfaces_);
+  const auto trace_one = modes[shared_.mode];
+  for (const ray& each : rays) {
+    if (!what.holds(each.position)) continue;
+    trace_one(shared_, voxels_, empty_, each, &pixels[each.pixel], &hits[each.pixel]);
+  }
+}

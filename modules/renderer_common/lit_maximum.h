@@ -1,6 +1,11 @@
-// The mode "MAP" where nothing but the opacity of samples decides. Included by lit_kernel.h.
+// The mode "MAP" where nothing but the opacity of samples decides.
 #pragma once
 
+#include <algorithm>
+#include <vector>
+
+#include "modules/renderer_common/leaps.h"
+#include "modules/renderer_common/lit_scene.h"
 #include "modules/renderer_common/maximum_search.h"
 
 // How opaque a sample is, by its colour and its class.

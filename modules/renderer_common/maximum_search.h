@@ -16,6 +16,7 @@
 #include <utility>
 #include <vector>
 
+#include "modules/renderer_common/camera.h"
 #include "modules/renderer_common/scene.h"
 
 // The largest strength between two columns of the colour table; strength_of(column) says what each has.

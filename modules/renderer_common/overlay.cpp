@@ -1,7 +1,7 @@
 #include "modules/renderer_common/overlay.h"
 
 #include "gui/view_overlays.h"
-#include "modules/renderer_common/lit_kernel.h"
+#include "modules/renderer_common/lit_scene.h"
 
 void render_postprocess(view* where, renderer* instance) {
   const int mode = instance->rendermodenum;

@@ -1,4 +1,4 @@
-// What each mode of the lit kernel makes of the samples along a ray. Included by lit_kernel.h.
+// What each mode of the lit kernel makes of the samples along a ray.
 #pragma once
 
 #include <algorithm>
@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "modules/renderer_common/leaps.h"
+#include "modules/renderer_common/lit_scene.h"
 
 constexpr int32_t reached = -2;  // of a ray's hit: it met the volume, but shows nothing yet
 
@@ -420,105 +421,3 @@ class lit_ray {
   int last_column_ = -1;
   int state_ = 0;  // of surfaces: INSIDE one; of clouds: the largest share yet
 };
-
-template <class Voxels>
-void lit_kernel<Voxels>::study(const brick_ranges& parts) {
-  const scene& what = shared_.what;
-  if (most_opaque_search<Voxels>::serves(shared_)) {
-    most_opaque_.emplace(shared_, voxels_, parts);
-    return;
-  }
-  const bool surfaces = finds_opaque_colors(shared_.mode), by_value = finds_large_values(shared_.mode);
-  const bool between = surfaces || shared_.instance.finestep != 0;
-  const int least_alpha = surfaces ? surface_alpha + 1 : shared_.mode == LIT_VR ? 1 : 0;
-
-  // For each class record the colours that show something, counted up to each column.
-  std::vector<std::array<uint16_t, 513>> counts(256);
-  for (int record = 0; record < 256; ++record) {
-    const int row = shared_.row_of(voxels_, record);
-    for (int column = 0; column < 512; ++column) {
-      const bool shown = !what.is_hidden(record) && (by_value || what.color(row, column).a >= least_alpha);
-      counts[record][column + 1] = static_cast<uint16_t>(counts[record][column] + shown);
-    }
-  }
-  empty_ = leaps_around(parts, [&](const brick_range& part) {
-    if (by_value && static_cast<uint32_t>(Voxels::values_between(part).last) <= surface_value) return false;
-    const auto [first, last] = lit_scene::columns_of(voxels_, part, between);
-    const value_span records = Voxels::records(part);
-    return std::any_of(
-        &counts[records.first], &counts[records.last] + 1,
-        [first = first, last = last](const auto& count) { return count[last + 1] != count[first]; });
-  });
-  if constexpr (requires { voxels_.clouds(); }) {
-    if ((surfaces || by_value) && serves_many_places(what)) {
-      std::array<bool, 512> shows = {};
-      for (int column = 0; column < 512; ++column) {
-        shows[column] = std::ranges::any_of(
-            counts, [=](const auto& count) { return count[column + 1] != count[column]; });
-      }
-      const number_field values = voxels_.clouds().between;
-      const auto is_surface = [&](int value) {
-        return by_value ? value > static_cast<int>(surface_value) : shows[voxels_.columns_between()[value]];
-      };
-      int first = 0, last = static_cast<int>(values.mask);
-      while (first < last && !is_surface(first)) ++first;
-      while (first < last && !is_surface(last)) --last;
-      surfaces_.emplace(value_search{values, first, last, empty_});
-    }
-    if (!lit_clouds::serves(shared_)) return;
-    std::array<int, 256> rows;
-    for (int record = 0; record < 256; ++record) rows[record] = shared_.row_of(voxels_, record);
-    const uint16_t* const columns = between ? voxels_.columns_between() : voxels_.columns();
-    clouds_.emplace(shared_, voxels_.clouds(), rows, columns, empty_);
-  }
-}
-
-// Everything in one function, so that a ray lives in registers.
-template <class Voxels, int Mode>
-[[gnu::flatten]] void trace_lit_ray(const lit_scene& shared, const Voxels& voxels, const leap_table& empty,
-                                    const ray& start, rpix* pixel, rvox* hit) {
-  lit_ray<Voxels> each(shared, voxels, empty, start, pixel, hit);
-  each.template run<Mode>();
-}
-
-template <class Voxels>
-void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const {
-  static constexpr decltype(&trace_lit_ray<Voxels, LIT_GRADIENT>) modes[] = {
-      trace_lit_ray<Voxels, LIT_GRADIENT>, trace_lit_ray<Voxels, LIT_ZSHADE>,
-      trace_lit_ray<Voxels, LIT_GAUSSREG>, trace_lit_ray<Voxels, LIT_GAUSSINT>,
-      trace_lit_ray<Voxels, LIT_KES>,      trace_lit_ray<Voxels, LIT_KE>,
-      trace_lit_ray<Voxels, LIT_MAP>,      trace_lit_ray<Voxels, LIT_ADD>,
-      trace_lit_ray<Voxels, LIT_AKKU_ZSH>, trace_lit_ray<Voxels, LIT_GRAD2>,
-      trace_lit_ray<Voxels, LIT_VR>,       trace_lit_ray<Voxels, LIT_IPIVR>,
-      trace_lit_ray<Voxels, LIT_RGB>};
-  const scene& what = shared_.what;
-  size_t count = 0;
-  for (const ray& each : rays) {
-    rays[count] = each;
-    if (shared_.instance.flags & RENDERER_DITHERDEPTH) rays[count].position = dithered(each);
-    if (!what.holds(rays[count].position)) continue;
-    if (what.distances) hits[each.pixel].x = reached;
-    ++count;
-  }
-  rays = rays.first(count);
-  if (what.distances) leap_together(what, rays, {.farthest = Voxels::farthest_leap});
-  if (most_opaque_) return most_opaque_->trace(rays, pixels, hits);
-  if (clouds_) {
-    leave_together(what, rays, empty_);
-    // The memory of all rays comes while the first ones go on.
-    size_t left = 0;
-    for (const ray& each : rays) {
-      if (!what.holds(each.position)) continue;
-      rays[left] = each;
-      clouds_->expect(rays[left++].position);
-    }
-    return some_at_once(rays.first(left), [&](auto some) { clouds_->trace(some, pixels, hits); });
-  }
-  if (shared_.mode > LIT_RGB) return;
-  if (surfaces_) find_together(what, rays, *surfaces_);
-  const auto trace_one = modes[shared_.mode];
-  for (const ray& each : rays) {
-    if (!what.holds(each.position)) continue;
-    trace_one(shared_, voxels_, empty_, each, &pixels[each.pixel], &hits[each.pixel]);
-  }
-}

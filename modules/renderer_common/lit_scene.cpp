@@ -1,4 +1,4 @@
-#include "modules/renderer_common/lit_kernel.h"
+#include "modules/renderer_common/lit_scene.h"
 
 #include <algorithm>
 #include <cmath>
