@@ -345,7 +345,7 @@ static void go(const cloud_scene& s, ray_lanes& rays) {
 }
 
 static void trace(const cloud_scene& s, ray_lanes& rays) {
-  s.shared.mode == LIT_IPIVR ? go<true>(s, rays) : go<false>(s, rays);
+  s.shared.mode.helper == INTEGRATED_CLOUD ? go<true>(s, rays) : go<false>(s, rays);
 }
 
 }  // namespace clouds_between::HWY_NAMESPACE
@@ -358,8 +358,8 @@ HWY_EXPORT(trace);
 
 bool lit_clouds::serves(const lit_scene& shared) {
   const scene& what = shared.what;
-  return (shared.mode == LIT_VR || shared.mode == LIT_IPIVR) && shared.reaches_all && !what.has_cuts() &&
-         serves_many_places(what) &&
+  return (shared.mode.helper == CLOUD || shared.mode.helper == INTEGRATED_CLOUD) && shared.reaches_all &&
+         !what.has_cuts() && serves_many_places(what) &&
          std::ranges::all_of(shared.instance.classes,
                              [](const clut_class& record) { return record.opacity <= 0xffff; });
 }
@@ -367,13 +367,13 @@ bool lit_clouds::serves(const lit_scene& shared) {
 lit_clouds::lit_clouds(const lit_scene& shared, const cloud_fields& fields, const std::array<int, 256>& rows,
                        const uint16_t* columns, const leap_table& empty)
     : shared_(shared), fields_(fields), columns_(columns), empty_(empty), looks_{} {
-  const uint32_t hidden = shared.mode == LIT_IPIVR ? clouds_between::hidden_record : 0;
+  const uint32_t hidden = shared.mode.helper == INTEGRATED_CLOUD ? clouds_between::hidden_record : 0;
   for (int record = 0; record < 256; ++record) {
     const auto row = static_cast<uint32_t>(rows[record]);
     looks_[record] = {row * 512,
                       shared.what.is_hidden(record) ? hidden : shared.instance.classes[row].opacity};
   }
-  if (shared.mode == LIT_IPIVR) find_next_visible();
+  if (shared.mode.helper == INTEGRATED_CLOUD) find_next_visible();
 }
 
 void lit_clouds::find_next_visible() {
@@ -408,7 +408,7 @@ void lit_clouds::trace(std::span<const ray> rays, rpix* pixels, rvox* hits) cons
   }
   HWY_DYNAMIC_DISPATCH(clouds_between::trace)
   ({shared_, fields_, columns_, empty_, looks_.data(), next_visible_.data()}, together);
-  const bool integrated = shared_.mode == LIT_IPIVR;
+  const bool integrated = shared_.mode.helper == INTEGRATED_CLOUD;
   for (size_t i = 0; i < rays.size(); ++i) {
     if (integrated ? together.last[i] < 0 : together.best[i] == 0) continue;
     const rvox hit = {together.hit_x[i], together.hit_y[i], together.hit_z[i]};

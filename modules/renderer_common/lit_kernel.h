@@ -58,9 +58,10 @@ void lit_kernel<Voxels>::study(const brick_ranges& parts) {
     most_opaque_.emplace(shared_, voxels_, parts);
     return;
   }
-  const bool surfaces = finds_opaque_colors(shared_.mode), by_value = finds_large_values(shared_.mode);
+  const lit_search looks_for = shared_.mode.looks_for;
+  const bool surfaces = looks_for == OPAQUE_COLORS, by_value = looks_for == LARGE_VALUES;
   const bool between = surfaces || shared_.instance.finestep != 0;
-  const int least_alpha = surfaces ? surface_alpha + 1 : shared_.mode == LIT_VR ? 1 : 0;
+  const int least_alpha = surfaces ? surface_alpha + 1 : looks_for == VISIBLE_COLORS ? 1 : 0;
 
   // For each class record the colours that show something, counted up to each column.
   std::vector<std::array<uint16_t, 513>> counts(256);
@@ -104,23 +105,20 @@ void lit_kernel<Voxels>::study(const brick_ranges& parts) {
 }
 
 // Everything in one function, so that a ray lives in registers.
-template <class Voxels, int Mode>
+template <class Voxels, size_t Mode>
 [[gnu::flatten]] void trace_lit_ray(const lit_scene& shared, const Voxels& voxels, const leap_table& empty,
                                     const ray& start, rpix* pixel, rvox* hit) {
   lit_ray<Voxels> each(shared, voxels, empty, start, pixel, hit);
   each.template run<Mode>();
 }
+template <class Voxels, size_t... Mode>
+constexpr auto lit_ray_tracers(std::index_sequence<Mode...>) {
+  return std::array{trace_lit_ray<Voxels, Mode>...};
+}
 
 template <class Voxels>
 void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const {
-  static constexpr decltype(&trace_lit_ray<Voxels, LIT_GRADIENT>) modes[] = {
-      trace_lit_ray<Voxels, LIT_GRADIENT>, trace_lit_ray<Voxels, LIT_ZSHADE>,
-      trace_lit_ray<Voxels, LIT_GAUSSREG>, trace_lit_ray<Voxels, LIT_GAUSSINT>,
-      trace_lit_ray<Voxels, LIT_KES>,      trace_lit_ray<Voxels, LIT_KE>,
-      trace_lit_ray<Voxels, LIT_MAP>,      trace_lit_ray<Voxels, LIT_ADD>,
-      trace_lit_ray<Voxels, LIT_AKKU_ZSH>, trace_lit_ray<Voxels, LIT_GRAD2>,
-      trace_lit_ray<Voxels, LIT_VR>,       trace_lit_ray<Voxels, LIT_IPIVR>,
-      trace_lit_ray<Voxels, LIT_RGB>};
+  static constexpr std::array modes = lit_ray_tracers<Voxels>(mode_numbers<lit_modes>);
   const scene& what = shared_.what;
   size_t count = 0;
   for (const ray& each : rays) {
@@ -144,9 +142,9 @@ void lit_kernel<Voxels>::trace(std::span<ray> rays, rpix* pixels, rvox* hits) co
     }
     return some_at_once(rays.first(left), [&](auto some) { clouds_->trace(some, pixels, hits); });
   }
-  if (shared_.mode > LIT_RGB) return;
+  if (!shared_.mode.name) return;  // there is no such mode
   if (surfaces_) find_together(what, rays, *surfaces_);
-  const auto trace_one = modes[shared_.mode];
+  const auto trace_one = modes[shared_.mode_number];
   for (const ray& each : rays) {
     if (!what.holds(each.position)) continue;
     trace_one(shared_, voxels_, empty_, each, &pixels[each.pixel], &hits[each.pixel]);

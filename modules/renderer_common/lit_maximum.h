@@ -26,7 +26,7 @@ class most_opaque_search {
  public:
   static bool serves(const lit_scene& shared) {
     const auto usual = [](const clut_class& record) { return record.opacity <= 0xffff; };
-    return shared.mode == LIT_MAP && shared.reaches_all && !shared.what.has_cuts() &&
+    return shared.mode.helper == MAXIMUM && shared.reaches_all && !shared.what.has_cuts() &&
            std::ranges::all_of(shared.instance.classes, usual);
   }
 

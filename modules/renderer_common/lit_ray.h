@@ -34,7 +34,7 @@ class lit_ray {
         pixel_(*pixel),
         hit_(*hit) {}
 
-  template <int Mode>
+  template <size_t Mode>
   void run() {
     for (; what_.holds(at_); at_ = moved(at_, step_, 1)) {
       if (const int steps = state_ == INSIDE ? 0 : empty_.steps_from(at_); steps > 0) {
@@ -50,7 +50,7 @@ class lit_ray {
         }
       }
       if (!is_shown()) continue;
-      const outcome result = sample<Mode>();
+      const outcome result = std::get<Mode>(lit_modes).sample(*this);
       if (result == DONE) return;
       if (result == FINISH) return put(0xffff);
       if (result == RAY_END) break;
@@ -179,25 +179,11 @@ class lit_ray {
     return left_ <= no_light ? FINISH : GO_ON;
   }
 
-  // ---- Modes ----
-
-  template <int Mode>
-  outcome sample() {
-    if constexpr (Mode == LIT_GRADIENT || Mode == LIT_GRAD2) return lit_surfaces<Mode == LIT_GRAD2>();
-    if constexpr (Mode == LIT_ZSHADE || Mode == LIT_AKKU_ZSH) return depth_only<Mode == LIT_AKKU_ZSH>();
-    if constexpr (Mode == LIT_KES) return dark_surface();
-    if constexpr (Mode == LIT_KE) return contours();
-    if constexpr (Mode == LIT_GAUSSREG || Mode == LIT_GAUSSINT) return first_surface<Mode == LIT_GAUSSREG>();
-    if constexpr (Mode == LIT_MAP) return most_opaque();
-    if constexpr (Mode == LIT_ADD) return sum();
-    if constexpr (Mode == LIT_VR) return cloud();
-    if constexpr (Mode == LIT_IPIVR) return integrated_cloud();
-    if constexpr (Mode == LIT_RGB) return packed_color();
-  }
+ public:
+  // ---- Modes, whose rows in lit_modes.h name these ----
 
   // All surfaces that the ray enters, one over the other.
-  template <bool Snapped>
-  outcome lit_surfaces() {
+  outcome lit_surfaces(bool snapped) {
     look_up(voxel_);
     if (opacity() == 0) return GO_ON;
     const int alpha = alpha_here();
@@ -221,7 +207,7 @@ class lit_ray {
     if (share == 0) return GO_ON;
 
     constexpr int quarters = ~0x3fff;
-    const rvox from = Snapped ? rvox{at_.x & quarters, at_.y & quarters, at_.z & quarters} : at_;
+    const rvox from = snapped ? rvox{at_.x & quarters, at_.y & quarters, at_.z & quarters} : at_;
     const double cue = std::max(1 - pixel_.depth * shared_.fading, 0.0);
     const int column = shade(shared_.gradient(differences_around(from)), 511 * cue);
     add(what_.color(row_, column), share);
@@ -229,13 +215,12 @@ class lit_ray {
     return go_on_or_finish();
   }
 
-  template <bool Regression>
-  outcome first_surface() {
+  outcome first_surface(bool regression) {
     look_up(voxel_);
     if (opacity() == 0 || alpha_here() <= surface_alpha) return GO_ON;
     refine([this] { return alpha_here() > surface_alpha; });
     if (too_deep()) return RAY_END;
-    const int column = shade(grooved(Regression ? gaussian_regression() : gaussian_derivative()), 511);
+    const int column = shade(grooved(regression ? gaussian_regression() : gaussian_derivative()), 511);
     const clut_color& color = what_.color(row_, column);
     pixel_ = {color.r, color.g, color.b, 0xffff, pixel_.depth};
     hit_ = at_;
@@ -243,11 +228,10 @@ class lit_ray {
   }
 
   // Leaves the row of colours and the depth, of which the picture is made later.
-  template <bool Accumulated>
-  outcome depth_only() {
-    const auto behind = [this] {
+  outcome depth_only(bool accumulated) {
+    const auto behind = [this, accumulated] {
       uint32_t value = voxels_.value_at(at_);
-      if (Accumulated) value += voxels_.value_at(moved(at_, step_, 1));
+      if (accumulated) value += voxels_.value_at(moved(at_, step_, 1));
       return value > surface_value;
     };
     if (!behind()) return GO_ON;
@@ -256,7 +240,7 @@ class lit_ray {
     refine(behind);
     if (too_deep()) return RAY_END;
     pixel_.r = static_cast<uint16_t>(row_);
-    if (Accumulated) pixel_.a = 0xffff;
+    if (accumulated) pixel_.a = 0xffff;
     hit_ = at_;
     return DONE;
   }
@@ -401,6 +385,7 @@ class lit_ray {
     return FINISH;
   }
 
+ private:
   static constexpr int INSIDE = 1;
 
   const lit_scene& shared_;

@@ -2,10 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
-
-const char* const greymodes3d[] = {"Gradient", "Z-Shade",  "GaussReg", "GaussInt", "KES",   "KE",  "MAP",
-                                   "ADD",      "Akku-ZSH", "Grad2",    "VR",       "IPIVR", "RGB", nullptr};
 
 static std::array<double, 13> make_sigma_table() {
   std::array<double, 13> table = {1};
@@ -25,7 +21,8 @@ lit_scene::lit_scene(const scene& the_scene, const camera& from, const lit_setti
     : what(the_scene),
       instance(*the_scene.instance),
       settings(all),
-      mode(the_scene.volume->type == VOL_RGB ? int{LIT_RGB} : instance.rendermodenum),
+      mode_number(the_scene.volume->type == VOL_RGB ? mode_named<lit_modes>("RGB") : instance.rendermodenum),
+      mode(about_mode<lit_modes>(mode_number)),
       inverted(instance.flags & RENDERER_INVPAL ? 256 : 0),
       background_row(the_scene.volume->classmap[0] + inverted),
       refinements(refinements_of(instance.finestep)),

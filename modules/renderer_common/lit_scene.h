@@ -8,34 +8,9 @@
 
 #include "modules/renderer_common/camera.h"
 #include "modules/renderer_common/light.h"
+#include "modules/renderer_common/lit_modes.h"
 #include "modules/renderer_common/scene.h"
 #include "modules/renderer_common/slope.h"
-
-enum lit_mode : int {
-  LIT_GRADIENT,
-  LIT_ZSHADE,
-  LIT_GAUSSREG,
-  LIT_GAUSSINT,
-  LIT_KES,
-  LIT_KE,
-  LIT_MAP,
-  LIT_ADD,
-  LIT_AKKU_ZSH,
-  LIT_GRAD2,
-  LIT_VR,
-  LIT_IPIVR,
-  LIT_RGB,
-};
-extern const char* const greymodes3d[];  // their names
-
-// The modes that look for surfaces: where colours become opaque, or single values large, whatever their
-// colours.
-constexpr bool finds_opaque_colors(int mode) {
-  return mode == LIT_GRADIENT || mode == LIT_GAUSSREG || mode == LIT_GAUSSINT || mode == LIT_GRAD2;
-}
-constexpr bool finds_large_values(int mode) {
-  return mode == LIT_ZSHADE || mode == LIT_KES || mode == LIT_KE;
-}
 
 constexpr int32_t one_voxel = 65536;
 
@@ -98,7 +73,8 @@ struct lit_scene {
   const scene& what;
   const renderer& instance;
   const lit_settings& settings;
-  const int mode;
+  const int mode_number;
+  const lit_mode mode;
   const int inverted;        // 256 for the second half of the colour table
   const int background_row;  // of the colour table
   const int refinements;     // one more than how often a step is halved to find a surface

@@ -1,11 +1,11 @@
 #include "modules/renderer_common/overlay.h"
 
 #include "gui/view_overlays.h"
-#include "modules/renderer_common/lit_scene.h"
+#include "modules/renderer_common/lit_modes.h"
 
 void render_postprocess(view* where, renderer* instance) {
-  const int mode = instance->rendermodenum;
-  if (mode == LIT_ZSHADE || mode == LIT_AKKU_ZSH) postprocess_lr_field(where, instance, postprocess_zsh);
+  const lit_mode mode = about_mode<lit_modes>(instance->rendermodenum);
+  if (mode.helper == RELIEF) postprocess_lr_field(where, instance, postprocess_zsh);
 }
 
 void render_draw_overlay(view* where, renderer*) {

@@ -4,8 +4,6 @@
 #include "objects/tristrip.h"
 #include "view/outlines.h"
 
-const char* const greymodes2d[] = {"GREY", "MIP", "MiIP", "CVP", "RGB", "NORMRGB", nullptr};
-
 voxel_box::voxel_box(const clip_box& box, const voxelfield& volume) {
   constexpr int farthest = 32767;  // of positions
   for (int i = 0; i < 3; ++i) {

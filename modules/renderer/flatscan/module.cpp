@@ -90,12 +90,13 @@ int renderer_makedist(cmdentry* row, cmd_context* context, char* args) {
   if (!call.answered() && range.volume != volume) call.fail("Cur_vf not the selected one.");
   if (call.answered()) return 0;
 
-  const int mode = instance->rendermodenum;
-  const bool surfaces = finds_opaque_colors(mode) || finds_large_values(mode);
+  const lit_mode mode = about_mode<lit_modes>(instance->rendermodenum);
+  const bool surfaces = mode.looks_for == OPAQUE_COLORS || mode.looks_for == LARGE_VALUES;
+  const bool colors = mode.looks_for == VISIBLE_COLORS;
   if (surfaces) mark_boundaries(range, lit::opacity(instance, *volume), earlier);
-  if (mode == LIT_MAP || mode == LIT_VR) mark_opaque(range, visible(instance, *volume), earlier);
-  if (distances || surfaces || mode == LIT_VR) voxel_distances_make(volume, &range.from, &range.to);
-  if (surfaces || mode == LIT_VR) voxel_distances_decrement(volume, &range.from, &range.to);
+  if (colors || mode.helper == MAXIMUM) mark_opaque(range, visible(instance, *volume), earlier);
+  if (distances || surfaces || colors) voxel_distances_make(volume, &range.from, &range.to);
+  if (surfaces || colors) voxel_distances_decrement(volume, &range.from, &range.to);
   volume->changed |= VOLUME_CHANGED;
   return call.ok();
 }

@@ -66,7 +66,7 @@ HWY_EXPORT(exceeding);
 bool brightest_search::serves(const raycast_scene& shared) {
   const scene& what = shared.what;
   const bool marks = std::any_of(what.overlay, what.overlay + 65536, [](uint8_t row) { return row != 0xff; });
-  return shared.instance.rendermodenum == CAST_MIP && shared.reaches_all && !marks && !what.has_cuts() &&
+  return shared.mode.helper == BRIGHTEST && shared.reaches_all && !marks && !what.has_cuts() &&
          !(shared.instance.flags & RENDERER_CUTBORDERS) && what.slice * what.size[2] <= UINT32_MAX;
 }
 

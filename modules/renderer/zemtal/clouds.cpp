@@ -104,7 +104,7 @@ HWY_EXPORT(go);
 bool cloud_tracer::serves(const raycast_scene& shared) {
   const scene& what = shared.what;
   constexpr int32_t farthest = 1 << 23;  // whose products fit 32 bits
-  return shared.instance.rendermodenum == CAST_VFG && shared.reaches_all && shared.farthest < farthest &&
+  return shared.mode.helper == CLOUD && shared.reaches_all && shared.farthest < farthest &&
          shared.fading >= 0 && !what.has_cuts() && !(shared.instance.flags & RENDERER_CUTBORDERS) &&
          what.slice * what.size[2] <= INT32_MAX &&
          std::ranges::all_of(shared.instance.classes,

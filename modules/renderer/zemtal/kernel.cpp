@@ -1,6 +1,7 @@
 #include "modules/renderer/zemtal/kernel.h"
 
 #include <algorithm>
+#include <array>
 #include <bitset>
 #include <cmath>
 #include <cstdlib>
@@ -41,7 +42,7 @@ class raycast_ray {
         empty_(empty, start.step),
         moved_(start.leapt) {}
 
-  template <int Mode>
+  template <size_t Mode>
   void run() {
     while (what_.holds(at_)) {
       if (const int steps = empty_.steps_from(at_); steps > 0) {
@@ -73,6 +74,15 @@ class raycast_ray {
 
  private:
   enum outcome { GO_ON, RAY_END, DONE };
+
+  template <size_t Mode>
+  outcome sample() {
+    constexpr cast_sight sees = about_modes<raycast_modes>[Mode].sees;
+    if (sees != ALL_VOXELS && is_cut()) return GO_ON;
+    if ((sees == OPAQUE_VOXELS || sees == OPAQUE_COLORS) && !is_opaque()) return GO_ON;
+    if (sees != OPAQUE_COLORS) measure();
+    return std::get<Mode>(raycast_modes).sample(*this);
+  }
 
   // How deep the sample lies, and how bright it is there. False when the ray ends before it.
   bool measure() {
@@ -211,28 +221,11 @@ class raycast_ray {
     if (absorbs) pixel_.a = static_cast<uint16_t>(65536 - 2 * left);
   }
 
-  // ---- Modes ----
+ public:
+  // ---- Modes, whose rows in modes.h name these ----
 
-  template <int Mode>
-  outcome sample() {
-    if constexpr (Mode == CAST_XYT || Mode == CAST_XYZT2 || Mode == CAST_SMN || Mode == CAST_REFR) measure();
-    if constexpr (Mode == CAST_XYT || Mode == CAST_XYZT2) return layers_with_thickness<Mode == CAST_XYT>();
-    if constexpr (Mode == CAST_SMN) return spheres();
-    if constexpr (Mode == CAST_REFR) return refraction();
-    if (is_cut()) return GO_ON;
-    if constexpr (Mode != CAST_MIP && Mode != CAST_MIIP) measure();
-    if constexpr (Mode == CAST_XYZ) return translucent_layers();
-    if constexpr (Mode == CAST_KE) return all_edges();
-    if constexpr (Mode == CAST_VFG) return weighted_by_grey();
-    if constexpr (Mode == CAST_RGB) return raw_values();
-    if constexpr (Mode == CAST_QRG) return normal_as_color();
-    if (!is_opaque()) return GO_ON;
-    if constexpr (Mode == CAST_ZSH) return show({mapped_, 0, 0});
-    if constexpr (Mode == CAST_KES) return show(scaled(edge(instance_.opacity), brightness_, 16));
-    if constexpr (Mode == CAST_GRY) return grey();
-    if constexpr (Mode == CAST_MIP || Mode == CAST_MIIP) return extreme<Mode == CAST_MIP>();
-    return GO_ON;
-  }
+  outcome depth_only() { return show({mapped_, 0, 0}); }
+  outcome first_edge() { return show(scaled(edge(instance_.opacity), brightness_, 16)); }
 
   outcome translucent_layers() {
     const clut_color& color = shaded(mapped_).color;
@@ -245,8 +238,7 @@ class raycast_ray {
     return left_ <= no_light ? DONE : GO_ON;
   }
 
-  template <bool Edges>
-  outcome layers_with_thickness() {
+  outcome layers_with_thickness(bool edges) {
     if (is_opaque() && !is_cut()) {
       left_ = add_thickness();
       run_length_ = 0;
@@ -270,7 +262,7 @@ class raycast_ray {
     }
     const int strength = std::max(instance_.opacity, 0);
     rgb glow;
-    if (Edges) {
+    if (edges) {
       glow = edge(strength);
     } else {
       const clut_color& color = shaded(mapped_).color;
@@ -317,12 +309,11 @@ class raycast_ray {
   }
 
   // The brightest or the darkest colour on the way.
-  template <bool Brightest>
-  outcome extreme() {
+  outcome extreme(bool brightest) {
     const clut_color& color =
         class_ < slice_classes ? shared_.grey_color(class_, value_) : what_.color(mapped_, flat_column);
-    if (!Brightest && hit_.x < 0) pixel_.r = pixel_.g = pixel_.b = 0xffff;
-    const bool wins = Brightest ? color.r > pixel_.r || color.g > pixel_.g || color.b > pixel_.b
+    if (!brightest && hit_.x < 0) pixel_.r = pixel_.g = pixel_.b = 0xffff;
+    const bool wins = brightest ? color.r > pixel_.r || color.g > pixel_.g || color.b > pixel_.b
                                 : color.r < pixel_.r || color.g < pixel_.g || color.b < pixel_.b;
     left_ = 0;
     alpha_ = color.a;
@@ -367,6 +358,7 @@ class raycast_ray {
     return left_ <= no_light ? RAY_END : GO_ON;
   }
 
+ private:
   // Into a medium of that index, or back from its surface.
   void bend(double index) {
     const int32_t* const table = polartab[value_];
@@ -439,23 +431,23 @@ void raycast_kernel::study(const brick_ranges& parts) {
 }
 
 // Everything in one function, so that a ray lives in registers.
-template <int Mode>
+template <size_t Mode>
 [[gnu::flatten]] static void trace_ray(const raycast_scene& shared, const leap_table& empty, const ray& start,
                                        rpix* pixel, rvox* hit) {
   raycast_ray each(shared, empty, start, pixel, hit);
   each.run<Mode>();
 }
+template <size_t... Mode>
+static constexpr auto ray_tracers(std::index_sequence<Mode...>) {
+  return std::array{trace_ray<Mode>...};
+}
 
 void raycast_kernel::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const {
   if (brightest_) return brightest_->trace(rays, pixels, hits);
   if (clouds_) return some_at_once(rays, [&](auto some) { clouds_->trace(some, pixels, hits); });
-  static constexpr decltype(&trace_ray<CAST_XYZ>) modes[] = {
-      trace_ray<CAST_XYZ>, trace_ray<CAST_XYT>,  trace_ray<CAST_XYZT2>, trace_ray<CAST_SMN>,
-      trace_ray<CAST_ZSH>, trace_ray<CAST_KES>,  trace_ray<CAST_KE>,    trace_ray<CAST_GRY>,
-      trace_ray<CAST_MIP>, trace_ray<CAST_MIIP>, trace_ray<CAST_VFG>,   trace_ray<CAST_RGB>,
-      trace_ray<CAST_QRG>, trace_ray<CAST_REFR>, trace_ray<CAST_ZSH>};
+  static constexpr std::array modes = ray_tracers(mode_numbers<raycast_modes>);
   const int mode = shared_.instance.rendermodenum;
-  const auto trace_one = modes[mode <= CAST_ZSH2 ? mode : int{CAST_RGB}];
+  const auto trace_one = modes[shared_.mode.name ? mode : mode_named<raycast_modes>("RGB")];
 
   const scene& what = shared_.what;
   size_t count = 0;

@@ -20,9 +20,9 @@ void baserender(view* where, renderer* instance, int quality) {
 }
 
 void render_postprocess_raycast(view* where, renderer* instance) {
-  const int mode = instance->rendermodenum;
-  if (mode == CAST_ZSH) postprocess_lr_field(where, instance, postprocess_zsh_simple);
-  if (mode == CAST_ZSH2) postprocess_lr_field(where, instance, postprocess_zsh);
+  const cast_helper helper = about_mode<raycast_modes>(instance->rendermodenum).helper;
+  if (helper == SIMPLE_RELIEF) postprocess_lr_field(where, instance, postprocess_zsh_simple);
+  if (helper == RELIEF) postprocess_lr_field(where, instance, postprocess_zsh);
   postprocess_generic_renderer(where, instance);
 }
 
@@ -55,7 +55,7 @@ renderer_type zemtal_type = {
     .drawoverlay = render_draw_overlay,
     .bus_send = bus_send_default,
     .bus_receive = bus_receive_default,
-    .modenames = raycast_modes,
+    .modenames = mode_names<raycast_modes>.data(),
 };
 
 const module_table tables[] = {

@@ -3,14 +3,12 @@
 #include <cmath>
 #include <cstdlib>
 
-const char* const raycast_modes[] = {"XYZ", "XYT",  "XYZT2", "SMN", "ZSH", "KES",  "KE",   "GRY",
-                                     "MIP", "MiIP", "VFG",   "RGB", "QRG", "REFR", "ZSH2", nullptr};
-
 static rvox whole(const rvox& p) { return {p.x & ~0xffff, p.y & ~0xffff, p.z & ~0xffff}; }
 
 raycast_scene::raycast_scene(const scene& the_scene, const camera& from)
     : what(the_scene),
       instance(*the_scene.instance),
+      mode(about_mode<raycast_modes>(instance.rendermodenum)),
       depth_limit(::depth_limit(instance.frontcut + instance.maxdepth)),
       fading(instance.light ? 65536 / instance.light : 65536),
       gauge_(from, true),

@@ -6,28 +6,10 @@
 
 #include <vector>
 
+#include "modules/renderer/zemtal/modes.h"
 #include "modules/renderer_common/camera.h"
 #include "modules/renderer_common/light.h"
 #include "modules/renderer_common/scene.h"
-
-enum raycast_mode : int {
-  CAST_XYZ,
-  CAST_XYT,
-  CAST_XYZT2,
-  CAST_SMN,
-  CAST_ZSH,
-  CAST_KES,
-  CAST_KE,
-  CAST_GRY,
-  CAST_MIP,
-  CAST_MIIP,
-  CAST_VFG,
-  CAST_RGB,  // stands for all behind the last one, too
-  CAST_QRG,
-  CAST_REFR,
-  CAST_ZSH2,
-};
-extern const char* const raycast_modes[];  // their names
 
 constexpr int all_light = 0x8000;                         // what a ray has left at its start
 constexpr int slice_classes = 32;                         // the first ones show grey values
@@ -52,6 +34,7 @@ struct raycast_scene {
 
   const scene& what;
   const renderer& instance;
+  const raycast_mode mode;
   const int32_t depth_limit;
   const int64_t fading;          // of 65536, per unit of depth
   int32_t grey_min, grey_range;  // the grey window in raw values
