@@ -8,14 +8,9 @@ import tempfile
 from volumes import nifti, value
 from zemtal_server import Server, check
 
-MODES = {
-    "Grey": ["VR", "Gradient", "Z-Shade", "Akku-ZSH", "KES", "KE", "MAP"],
-    "Class": ["VR", "Gradient", "MAP"],
-    "gradlite": ["VR", "Gradient", "MAP"],
-    "Zemtal": ["XYZ", "XYT", "ZSH", "KES", "KE", "GRY", "MIP", "MiIP", "VFG", "REFR"],
-    "Greyplane": ["GREY", "MIP"],
-    "Greyplane12": ["GREY", "MIP"],
-}
+# Where no mark shows: a byte holds no height that reliefs and contours begin at, and directions have no classes.
+HEIGHTS = ["Z-Shade", "Akku-ZSH", "KES", "KE"]
+WITHOUT_MARKS = {"Grey": [], "Class": HEIGHTS, "gradlite": HEIGHTS, "Zemtal": [], "Greyplane": ["NORMRGB"], "Greyplane12": []}
 
 
 # Flesh with a core of bone.
@@ -47,9 +42,13 @@ def main():
 
         # A class that nobody may change any more shows, too.
         line.command("SET protected 3")
-        for kind, modes in MODES.items():
+        for kind, without in WITHOUT_MARKS.items():
             line.command(f"! generic/view/type {kind}")
+            modes = re.findall("300-(.*)", line.reply("RENDERER_MODE"))
+            check(set(without) < set(modes), f"{kind} has other modes: {modes}")
             for mode in modes:
+                if mode in without:
+                    continue
                 line.command(f"! generic/view/mode {mode}")
                 before = draw()
                 # A disc through the middle, which also cuts the surface.
