@@ -4,6 +4,7 @@ import {Camera} from "/wizards/public/camera.js";
 import {openConsole} from "/wizards/public/console.js";
 import {listen, notches} from "/wizards/public/gestures.js";
 import {adviceFor, fillMenus} from "/wizards/public/menus.js";
+import {Picture} from "/wizards/public/picture.js";
 import {Readout} from "/wizards/public/readout.js";
 import {run} from "/wizards/public/server.js";
 import {watch} from "/wizards/public/stream.js";
@@ -18,7 +19,7 @@ const kinds = Array.from(page.kinds.querySelectorAll("button"));
 const [black, white] = page.window.querySelectorAll("input");
 const readout = new Readout(page.readout);
 const camera = new Camera();
-let view;
+let view, picture;
 let volume = null;
 let shownVolume = "";  // its name
 let size = [0, 0];     // of the picture, as the page wants it
@@ -26,6 +27,7 @@ let greyWindow = [0, 1];
 let lowest = 0;        // grey value
 let left = {};         // where slices of each kind were left
 let pointer = null;    // that looks, from the middle of the picture
+let watching = false;  // without the right to change anything
 
 // What asks the program and paints its answer goes one after the other: a late answer would bring back what was there
 // before, and the next gesture would send it to the program.
@@ -36,56 +38,27 @@ const rounded = value => Math.abs(value) < 10 ? value.toFixed(1) : Math.round(va
 
 // ---- The picture ----
 
-const frame = canvas.getContext("bitmaprenderer");
-let pictures = 0;  // counts those that came
-let refining = 0;
-let exact = new AbortController();  // stops the exact picture, which is large
-let watching = false;  // without the right to change anything
-
-let unproven = false;  // nobody has seen yet what a renderer or a mode shows
-
-// Whether there is anything beside the cube in its corner.
-function showsNothing(bitmap) {
-  const small = new OffscreenCanvas(64, 64).getContext("2d");
-  small.drawImage(bitmap, 0, 0, 64, 64);
-  return !small.getImageData(0, 0, 64, 52).data.some((value, i) => i % 4 < 3 && value > 12);
+function connect(name) {
+  view = new View(name);
+  picture = new Picture(canvas, view.address("PNG/1"), {
+    advise(nothing) {
+      const [type, mode] = [page.type, page.mode].map(menu => menu.selectedOptions[0]?.text);
+      return adviceFor(type, mode, nothing, volume?.greys);
+    },
+    shown(advice) {
+      page.notice.hidden = true;
+      if (advice) tell(advice);
+      if (!watching && !canvas.matches(":active")) read();
+    },
+    // Perhaps it was somebody else who changed things.
+    rest() {
+      if (!watching) inTurn(follow);
+    },
+  });
 }
 
-// Of a `proof` it is told when it shows nothing, or nothing that makes sense.
-async function show(blob, proof = false) {
-  const mine = ++pictures;
-  const bitmap = await createImageBitmap(blob);
-  if (mine !== pictures) return;  // a newer one may have been faster
-  const [type, mode] = [page.type, page.mode].map(menu => menu.selectedOptions[0]?.text);
-  const advice = proof && adviceFor(type, mode, showsNothing(bitmap), volume?.greys);
-  if (proof) unproven = Boolean(advice);
-  canvas.width = bitmap.width;
-  canvas.height = bitmap.height;
-  frame.transferFromImageBitmap(bitmap);
-  page.notice.hidden = true;
-  if (advice) tell(advice);
-  if (!watching && !canvas.matches(":active")) read();
-}
-
-// Streams send what is small. Once nothing moves any more, the exact picture takes the place of the last one, and
-// the page looks whether it was somebody else who changed things.
-function refineLater() {
-  clearTimeout(refining);
-  exact.abort();
-  exact = new AbortController();
-  refining = setTimeout(async () => {
-    const before = pictures, proof = unproven, {signal} = exact;
-    const blob = await fetch(view.address("PNG/1"), {signal, cache: "no-store"})
-      .then(reply => reply.ok ? reply.blob() : null).catch(() => null);
-    if (blob && pictures === before) show(blob, proof);
-    if (!watching) await inTurn(follow);
-  }, 700);
-}
-
-function showNext(blob) {
-  refineLater();
-  return show(blob);
-}
+const receive = () =>
+  watch(view.address("JPGM/92/0"), blob => picture.next(blob), () => tell("The program does not answer."));
 
 function tell(text) {
   page.notice.textContent = text;
@@ -111,7 +84,7 @@ function followSize() {
 let asked = null;  // the kind of picture that is not there yet
 
 function aim() {
-  exact.abort();  // on a slow line it would hold up what the hand does
+  picture.makeWay();
   view.look(camera);
   if (camera.flat && volume) paintSlice();
 }
@@ -306,9 +279,7 @@ function paintTime() {
 async function draw(what, name) {
   await view.settle();
   await run([`! generic/view/${what} "${name}"`]).catch(() => {});
-  unproven = true;
-  ++pictures;  // those that were on their way before prove nothing
-  refineLater();
+  picture.doubt();
   view.finish();
   await refresh().catch(() => {});
   page.mode.disabled = false;
@@ -429,7 +400,7 @@ async function followCommand() {
 
 // The picture without controls.
 async function watchOnly() {
-  view = new View("");
+  connect("");
   const allowed = await fetch(view.address("PNG/1"), {method: "HEAD", cache: "no-store"}).catch(() => null);
   if (!allowed?.ok) {
     page.stranger.hidden = false;
@@ -438,7 +409,7 @@ async function watchOnly() {
   watching = true;
   main.hidden = false;
   for (const element of [main.querySelector("header"), page.controls, page.kinds, page.tips]) element.hidden = true;
-  watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
+  receive();
 }
 
 function listenToControls() {
@@ -468,7 +439,7 @@ async function start() {
   // From now on new volumes are shown as suits them.
   const names = await evaluate("$root.view.current.name", "$root.shown.watched = 1");
   if (!names) return watchOnly();
-  view = new View(names[0]);
+  connect(names[0]);
   main.hidden = page.console.hidden = false;
   page.controls.open = matchMedia("(min-width: 60rem)").matches;
   page.save.href = view.address("PNG/5");
@@ -482,7 +453,7 @@ async function start() {
   canvas.addEventListener("pointerenter", () => inTurn(claim));
   addEventListener("focus", () => inTurn(claim));
   new ResizeObserver(followSize).observe(canvas);
-  watch(view.address("JPGM/92/0"), showNext, () => tell("The program does not answer."));
+  receive();
   listenToControls();
   openConsole(() => inTurn(followCommand));
   canvas.focus();
