@@ -16,8 +16,9 @@ export class View {
   #wishes = new Map();
   #marks = 0;  // of `pending`
   #rest;
-  #sending = null;  // a promise while there is something to send
-  changes = 0;      // counts wishes
+  #sending = null;            // a promise while there is something to send
+  #turn = Promise.resolve();  // the last one
+  changes = 0;                // counts wishes
 
   constructor(name) {
     this.name = name;
@@ -100,6 +101,23 @@ export class View {
   // Waits until the program has all that was wished, also meanwhile.
   async settle() {
     while (this.#sending) await this.#sending;
+  }
+
+  // What asks the program and paints its answer goes one after the other: a late answer would bring back what was there
+  // before, and the next gesture would send it to the program.
+  inTurn(action) {
+    return this.#turn = this.#turn.catch(() => {}).then(action);
+  }
+
+  // The answer to a question. When the page has wished something meanwhile, which that answer would take back, it asks
+  // again.
+  async ask(question) {
+    for (;;) {
+      await this.settle();
+      const before = this.changes;
+      const answer = await question();
+      if (this.changes === before) return answer;
+    }
   }
 
   // For settings that do not do it themselves.

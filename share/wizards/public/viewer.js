@@ -21,18 +21,13 @@ const readout = new Readout(page.readout);
 const camera = new Camera();
 let view, picture;
 let volume = null;
-let shownVolume = "";  // its name
-let size = [0, 0];     // of the picture, as the page wants it
+let known = {volume: "", changes: 0};  // at the last answer: its name, and how often the page had changed the view
+let size = [0, 0];                     // of the picture, as the page wants it
 let greyWindow = [0, 1];
-let lowest = 0;        // grey value
-let left = {};         // where slices of each kind were left
-let pointer = null;    // that looks, from the middle of the picture
-let watching = false;  // without the right to change anything
-
-// What asks the program and paints its answer goes one after the other: a late answer would bring back what was there
-// before, and the next gesture would send it to the program.
-let asking = Promise.resolve();
-const inTurn = action => asking = asking.catch(() => {}).then(action);
+let lowest = 0;                        // grey value
+let left = {};                         // where slices of each kind were left
+let pointer = null;                    // that looks, from the middle of the picture
+let watching = false;                  // without the right to change anything
 
 const rounded = value => Math.abs(value) < 10 ? value.toFixed(1) : Math.round(value).toString();
 
@@ -52,7 +47,7 @@ function connect(name) {
     },
     // Perhaps it was somebody else who changed things.
     rest() {
-      if (!watching) inTurn(follow);
+      if (!watching) view.inTurn(follow);
     },
   });
 }
@@ -95,7 +90,7 @@ function look() {
 }
 
 // As the program's own window does it.
-const reset = () => inTurn(async () => {
+const reset = () => view.inTurn(async () => {
   if (!volume) return;
   await view.settle();
   await run(["! generic/view/reset"]).catch(() => {});
@@ -193,7 +188,7 @@ function choose(kind) {
   const afresh = kind === (asked?.kind ?? shownKind());
   const mine = asked = {kind};
   for (const button of kinds) button.classList.toggle("asked", button.value === kind);
-  inTurn(async () => {
+  view.inTurn(async () => {
     if (asked === mine && (afresh || kind !== shownKind())) await present(kind).catch(() => {});
     if (asked !== mine) return;
     asked = null;
@@ -327,24 +322,16 @@ function paintControls(state) {
   if (camera.flat) paintSlice();
 }
 
-let settled = 0;  // changes of the view by this page when it last knew everything
-
-// Commands, scripts and other people may have changed anything. What the hand wishes meanwhile comes first: an answer
-// from before would take it back.
+// Commands, scripts and other people may have changed anything.
 async function refresh() {
-  let state, before;
-  do {
-    await view.settle();
-    before = view.changes;
-    [state] = await Promise.all([view.state(), fillMenus(page.type, page.mode)]);
-    if (!state) return location.reload();
-  } while (view.changes !== before);
-  const moved = view.changes !== settled;
-  settled = view.changes;
-  if (moved && state.volume && shownVolume && state.volume !== shownVolume) {
+  const [state] = await view.ask(() => Promise.all([view.state(), fillMenus(page.type, page.mode)]));
+  if (!state) return location.reload();
+  const before = known;
+  known = {volume: state.volume || before.volume, changes: view.changes};
+  const same = known.volume === before.volume;
+  if (!same) left = {};
+  if (!same && before.volume && known.changes !== before.changes) {
     // The hand has aimed the view at the volume before, which was still there.
-    shownVolume = state.volume;
-    left = {};
     await run([`! generic/view/present ${shownKind()}`]);
     return refresh();
   }
@@ -359,11 +346,7 @@ async function refresh() {
     return;
   }
   const tiles = [state.columns[0], state.rows[0]];
-  const divided = state.volume === shownVolume && state.zoom[0].toFixed(3) === camera.zoom.toFixed(3) &&
-                  tiles.join() !== camera.tiles.join();
-  const opened = !shownVolume;
-  if (state.volume !== shownVolume) left = {};
-  shownVolume = state.volume;
+  const divided = same && state.zoom[0].toFixed(3) === camera.zoom.toFixed(3) && tiles.join() !== camera.tiles.join();
   const {unit, greyUnit, placed: [placed], greys: [greys]} = state;
   const directions = {axes: [state.x, state.y, state.z], sides: [state.left, state.back, state.head]};
   volume = Object.assign(new Volume({...state, ...directions}),
@@ -378,7 +361,7 @@ async function refresh() {
   paintControls(state);
   // A new view stands as far from the volume as that is deep. Nobody has aimed it yet, nor chosen how it draws.
   const unseen = !camera.flat && Math.abs(camera.distance - Math.hypot(...volume.edges[1])) < 0.01 * volume.radius;
-  if (opened && unseen) await present("3d");
+  if (!before.volume && unseen) await present("3d");
 }
 
 // A volume that is new, whoever loaded or chose it, is shown as suits it. Whoever loads single pictures wants to see
@@ -418,7 +401,7 @@ function listenToControls() {
     page[what].addEventListener("change", () => {
       const name = page[what].selectedOptions[0].text;
       page.mode.disabled = true;  // until it lists the modes of that type
-      inTurn(() => draw(what, name));
+      view.inTurn(() => draw(what, name));
     });
   }
   for (const slider of [black, white]) {
@@ -450,12 +433,12 @@ async function start() {
   view.set({viewflags: `${view.path}.viewflags | ${noTexts | adaptive}`, "fastrender.x": 2, "fastrender.y": 2});
   listen(canvas, gestures);
   canvas.addEventListener("pointerup", () => page.tips.classList.add("known"), {once: true});
-  canvas.addEventListener("pointerenter", () => inTurn(claim));
-  addEventListener("focus", () => inTurn(claim));
+  canvas.addEventListener("pointerenter", () => view.inTurn(claim));
+  addEventListener("focus", () => view.inTurn(claim));
   new ResizeObserver(followSize).observe(canvas);
   receive();
   listenToControls();
-  openConsole(() => inTurn(followCommand));
+  openConsole(() => view.inTurn(followCommand));
   canvas.focus();
 }
 
