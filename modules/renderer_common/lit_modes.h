@@ -34,3 +34,5 @@ inline constexpr std::tuple lit_modes = {
              [](auto& ray) { return ray.integrated_cloud(); }},
     mode_row{lit_mode{"RGB"}, [](auto& ray) { return ray.packed_color(); }},
 };
+// Their names.
+constexpr const char* const* greymodes3d = mode_names<lit_modes>.data();

@@ -23,7 +23,7 @@ class lit_renderer {
             .drawoverlay = render_draw_overlay,
             .bus_send = bus_send_default,
             .bus_receive = bus_receive_default,
-            .modenames = mode_names<lit_modes>.data()};
+            .modenames = greymodes3d};
   }
 
   static void render(view* where, renderer* instance, int quality) {

@@ -30,7 +30,7 @@
 #include "volume/placement.h"
 
 enum slice_mode : int { SLICE_GREY, SLICE_MIP, SLICE_MIIP, SLICE_CVP, SLICE_RGB, SLICE_NORMRGB };
-constexpr const char* slice_mode_names[] = {"GREY", "MIP", "MiIP", "CVP", "RGB", "NORMRGB", nullptr};
+constexpr const char* greymodes2d[] = {"GREY", "MIP", "MiIP", "CVP", "RGB", "NORMRGB", nullptr};
 
 // Where the pixels of a row lie, in voxels.
 struct pixel_line {
@@ -335,5 +335,5 @@ inline renderer_type slice_renderer_type(const char* name, void (*render)(view*,
           .drawoverlay = render_draw_overlay_xy,
           .bus_send = bus_send_2d,
           .bus_receive = bus_receive_2d,
-          .modenames = slice_mode_names};
+          .modenames = greymodes2d};
 }

@@ -77,11 +77,11 @@ class raycast_ray {
 
   template <size_t Mode>
   outcome sample() {
-    constexpr cast_sight sees = about_modes<raycast_modes>[Mode].sees;
+    constexpr cast_sight sees = about_modes<raycast_rows>[Mode].sees;
     if (sees != ALL_VOXELS && is_cut()) return GO_ON;
     if ((sees == OPAQUE_VOXELS || sees == OPAQUE_COLORS) && !is_opaque()) return GO_ON;
     if (sees != OPAQUE_COLORS) measure();
-    return std::get<Mode>(raycast_modes).sample(*this);
+    return std::get<Mode>(raycast_rows).sample(*this);
   }
 
   // How deep the sample lies, and how bright it is there. False when the ray ends before it.
@@ -445,9 +445,9 @@ static constexpr auto ray_tracers(std::index_sequence<Mode...>) {
 void raycast_kernel::trace(std::span<ray> rays, rpix* pixels, rvox* hits) const {
   if (brightest_) return brightest_->trace(rays, pixels, hits);
   if (clouds_) return some_at_once(rays, [&](auto some) { clouds_->trace(some, pixels, hits); });
-  static constexpr std::array modes = ray_tracers(mode_numbers<raycast_modes>);
+  static constexpr std::array modes = ray_tracers(mode_numbers<raycast_rows>);
   const int mode = shared_.instance.rendermodenum;
-  const auto trace_one = modes[shared_.mode.name ? mode : mode_named<raycast_modes>("RGB")];
+  const auto trace_one = modes[shared_.mode.name ? mode : mode_named<raycast_rows>("RGB")];
 
   const scene& what = shared_.what;
   size_t count = 0;

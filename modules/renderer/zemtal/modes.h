@@ -19,7 +19,7 @@ struct raycast_mode {
   cast_helper helper = NO_HELPER;
 };
 
-inline constexpr std::tuple raycast_modes = {
+inline constexpr std::tuple raycast_rows = {
     mode_row{raycast_mode{"XYZ", UNCUT_VOXELS}, [](auto& ray) { return ray.translucent_layers(); }},
     mode_row{raycast_mode{"XYT"}, [](auto& ray) { return ray.layers_with_thickness(true); }},
     mode_row{raycast_mode{"XYZT2"}, [](auto& ray) { return ray.layers_with_thickness(false); }},
@@ -36,3 +36,5 @@ inline constexpr std::tuple raycast_modes = {
     mode_row{raycast_mode{"REFR"}, [](auto& ray) { return ray.refraction(); }},
     mode_row{raycast_mode{"ZSH2", OPAQUE_VOXELS, RELIEF}, [](auto& ray) { return ray.depth_only(); }},
 };
+// Their names.
+constexpr const char* const* raycast_modes = mode_names<raycast_rows>.data();

@@ -20,7 +20,7 @@ void baserender(view* where, renderer* instance, int quality) {
 }
 
 void render_postprocess_raycast(view* where, renderer* instance) {
-  const cast_helper helper = about_mode<raycast_modes>(instance->rendermodenum).helper;
+  const cast_helper helper = about_mode<raycast_rows>(instance->rendermodenum).helper;
   if (helper == SIMPLE_RELIEF) postprocess_lr_field(where, instance, postprocess_zsh_simple);
   if (helper == RELIEF) postprocess_lr_field(where, instance, postprocess_zsh);
   postprocess_generic_renderer(where, instance);
@@ -55,7 +55,7 @@ renderer_type zemtal_type = {
     .drawoverlay = render_draw_overlay,
     .bus_send = bus_send_default,
     .bus_receive = bus_receive_default,
-    .modenames = mode_names<raycast_modes>.data(),
+    .modenames = raycast_modes,
 };
 
 const module_table tables[] = {

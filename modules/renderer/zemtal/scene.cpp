@@ -8,7 +8,7 @@ static rvox whole(const rvox& p) { return {p.x & ~0xffff, p.y & ~0xffff, p.z & ~
 raycast_scene::raycast_scene(const scene& the_scene, const camera& from)
     : what(the_scene),
       instance(*the_scene.instance),
-      mode(about_mode<raycast_modes>(instance.rendermodenum)),
+      mode(about_mode<raycast_rows>(instance.rendermodenum)),
       depth_limit(::depth_limit(instance.frontcut + instance.maxdepth)),
       fading(instance.light ? 65536 / instance.light : 65536),
       gauge_(from, true),
