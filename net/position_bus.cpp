@@ -170,7 +170,7 @@ int bus_haveudp(tcp_connection* connection, uint32_t event) {
     report_read_error(connection, errno);
     return 0;
   }
-  if (remote_view_datagram(connection->socket, {datagram, static_cast<size_t>(length)}, peer, peer_length)) {
+  if (remote_view_datagram(connection, {datagram, static_cast<size_t>(length)}, peer, peer_length)) {
     return 0;
   }
   if (length != sizeof(bus_record)) {

@@ -302,7 +302,7 @@ int marigold_stream_reader(tcp_connection* connection, uint32_t event) {
 
 // ---- Datagrams ----
 
-// The listener's socket may close before the last viewer has gone.
+// For all that is sent to viewers: the listener's own may close before the last of them has gone.
 class shared_socket {
  public:
   explicit shared_socket(int socket) : socket_(fcntl(socket, F_DUPFD_CLOEXEC, 0)) {}
@@ -320,11 +320,17 @@ class shared_socket {
   int socket_;
 };
 
+using socket_handle = std::shared_ptr<const shared_socket>;
+
+struct listening : connection_role {
+  socket_handle answers;
+};
+
 class datagram_line : public viewer_line {
  public:
-  datagram_line(int socket, const sockaddr_storage& peer, socklen_t length)
-      : socket_(socket), peer_(peer), length_(length) {}
-  void write(std::string_view datagram) override { socket_.send(datagram, peer_, length_); }
+  datagram_line(socket_handle socket, const sockaddr_storage& peer, socklen_t length)
+      : socket_(std::move(socket)), peer_(peer), length_(length) {}
+  void write(std::string_view datagram) override { socket_->send(datagram, peer_, length_); }
   void send(std::string_view packet, const std::string&, size_t longest) override {
     if (packet.size() <= longest) return write(packet);
     const std::string_view session = packet.substr(8, 16);
@@ -338,7 +344,7 @@ class datagram_line : public viewer_line {
   }
 
  private:
-  shared_socket socket_;
+  socket_handle socket_;
   sockaddr_storage peer_;
   socklen_t length_;
 };
@@ -362,7 +368,8 @@ void keep_peer(const std::string& address, const viewer_handle& who) {
   if (who) peers[address] = who;
 }
 
-void receive_visitor(int socket, const std::string& packet, const sockaddr_storage& peer, socklen_t length) {
+void receive_visitor(const socket_handle& socket, const std::string& packet, const sockaddr_storage& peer,
+                     socklen_t length) {
   const std::string address = address_of(peer, length);
   arrival visitor(nullptr, name_of(peer, length));
   const sockaddr_storage anybody{};  // can put any address on a datagram, so that all share one pace
@@ -375,13 +382,13 @@ void receive_visitor(int socket, const std::string& packet, const sockaddr_stora
     });
     keep_peer(address, visitor.who);
   });
-  if (!visitor.reply.empty()) shared_socket(socket).send(visitor.reply, peer, length);
+  if (!visitor.reply.empty()) socket->send(visitor.reply, peer, length);
   if (visitor.who) remote_viewer_packet(visitor.who, packet);
 }
 
 }  // namespace
 
-bool remote_view_datagram(int socket, std::string_view datagram, const sockaddr_storage& peer,
+bool remote_view_datagram(tcp_connection* listener, std::string_view datagram, const sockaddr_storage& peer,
                           socklen_t length) {
   if (datagram.size() < remote::header_bytes || !datagram.starts_with(remote::magic)) return false;
   const viewer_handle known = find_peer(address_of(peer, length));
@@ -396,23 +403,24 @@ bool remote_view_datagram(int socket, std::string_view datagram, const sockaddr_
   static std::atomic<int> guessing = 0, admitted = 0;
   std::atomic<int>& visitors = guesses ? guessing : admitted;
   if (visitors >= most_visitors) return true;
+  if (!listener->role) {
+    auto role = std::make_unique<listening>();
+    role->answers = std::make_shared<shared_socket>(listener->socket);
+    listener->role = std::move(role);
+  }
+  const socket_handle answers = static_cast<listening&>(*listener->role).answers;
   ++visitors;
-  const int own_socket = fcntl(socket, F_DUPFD_CLOEXEC, 0);
-  const auto leave = [own_socket, &visitors] {
-    close(own_socket);
-    --visitors;
-  };
   try {
-    tcp_spawn(&command_server, [=, packet = std::string(datagram)] {
+    tcp_spawn(&command_server, [=, &visitors, packet = std::string(datagram)] {
       try {
-        receive_visitor(own_socket, packet, peer, length);
+        receive_visitor(answers, packet, peer, length);
       } catch (const std::exception& problem) {
         debug_printf(log_system, LOG_SEV_ERROR, "Marigold: %s\n", problem.what());
       }
-      leave();
+      --visitors;
     });
   } catch (...) {  // no thread to be had
-    leave();
+    --visitors;
     throw;
   }
   return true;

@@ -12,6 +12,7 @@ struct tcp_connection;
 // carry script calls.
 int httpHandleMarigold(tcp_connection* connection, http_request& request);
 
-// False for a datagram that is no packet of a viewer. Never waits.
-bool remote_view_datagram(int socket, std::string_view datagram, const sockaddr_storage& peer,
+// False for a datagram that is no packet of a viewer. Never waits. All viewers are answered by one socket,
+// which the listener's role keeps.
+bool remote_view_datagram(tcp_connection* listener, std::string_view datagram, const sockaddr_storage& peer,
                           socklen_t length);

@@ -2,6 +2,8 @@
 """Windows of the program as people elsewhere see them, with the viewers that they may use."""
 
 import asyncio
+import collections
+import os
 import pathlib
 import re
 import shutil
@@ -87,6 +89,16 @@ def many_guesses(server, session):
             viewer.wait_for(lambda: viewer.pixels, "a picture")
 
 
+def many_viewers(server, session):
+    """All who watch by datagrams, or did until they vanished, share one socket."""
+    for _ in range(10):
+        with RemoteViewer(server.port, session) as viewer:
+            viewer.wait_for(lambda: viewer.pixels, "a picture")
+    open_files = pathlib.Path(f"/proc/{server.process.pid}/fd").iterdir()
+    uses = collections.Counter(os.readlink(each) for each in open_files)
+    check(max(count for name, count in uses.items() if "socket" in name) == 2, f"the listener's and one more: {uses}")
+
+
 def websocket_library(server, cookie):
     address = f"ws://127.0.0.1:{server.port}/Marigold/websocket?main"
 
@@ -149,6 +161,7 @@ def main():
         native_viewers(server, line, bytes.fromhex(session))
         logins(server, line)
         many_guesses(server, bytes.fromhex(session))
+        many_viewers(server, bytes.fromhex(session))
         websocket_library(server, {"Cookie": f"session{server.port:05d}={session}"})
         browser_page(server, line, session)
 
