@@ -37,6 +37,7 @@ constexpr auto linger = 1s;                     // for what a client still sends
 constexpr auto reply_patience = 2s;             // at exit, for the last replies
 constexpr auto longest_watch = 50us;
 constexpr int spare_descriptors = 64;  // for files, pipes and programs
+constexpr int own_threads = 2;         // of the server, which read datagrams
 constexpr auto stop_patience = 5s;     // then for connections that are busy
 
 void close_socket(int& socket) {
@@ -225,12 +226,16 @@ void log_new_connection(const tcp_connection& connection) {
                known ? host : "Error", known ? port : "getnameinfo", connection.socket);
 }
 
-// Whoever connects, commands must still be able to open files.
-bool has_room(tcp_server& server) {
+rlim_t most_descriptors() {
   rlimit descriptors = {};
   getrlimit(RLIMIT_NOFILE, &descriptors);
+  return descriptors.rlim_cur;
+}
+
+// Whoever connects, commands must still be able to open files.
+bool has_room(tcp_server& server) {
   const std::lock_guard guard(server.mutex);
-  return static_cast<rlim_t>(server.threads) + spare_descriptors < descriptors.rlim_cur;
+  return static_cast<rlim_t>(server.threads) + spare_descriptors < most_descriptors();
 }
 
 // The next client's socket, or -1. Takes nobody while there is no room: they wait in the queue.
@@ -317,6 +322,12 @@ int bind_command_port(const char* host, int first_port, int count, int* port) {
 }  // namespace
 
 int tcp_init(tcp_server* server, const char* bind_host, int first_port, int count) {
+  if (most_descriptors() <= spare_descriptors + own_threads) {
+    debug_printf(LOG_SYS_NETWORK, LOG_SEV_ERROR,
+                 "Net: Nobody can connect: the program may have only %d files open, and keeps %d for its own "
+                 "work. \"ulimit -n\" sets the limit.\n",
+                 static_cast<int>(most_descriptors()), spare_descriptors + own_threads);
+  }
   const std::lock_guard guard(server->mutex);
   server->first = nullptr;
   server->port = server->multicast_send = server->multicast_listen = -1;

@@ -150,6 +150,19 @@ def no_descriptors_left(server):
     resource.prlimit(pid, resource.RLIMIT_NOFILE, limits)
 
 
+def too_few_descriptors(program):
+    """Where nobody could ever be served, the program says so at its start."""
+    limits = resource.getrlimit(resource.RLIMIT_NOFILE)
+    for count, is_said in (66, True), (67, False):
+        resource.setrlimit(resource.RLIMIT_NOFILE, (count, limits[1]))
+        with Server(program) as server:
+            resource.setrlimit(resource.RLIMIT_NOFILE, limits)
+            check(("Nobody can connect" in server.error_text()) == is_said, f"{count}: {server.error_text()}")
+            if is_said:
+                server.process.terminate()  # a client's command would not arrive
+                server.wait()
+
+
 def lost_clients(server):
     """The system asks after clients that fall silent, since some vanish without a word."""
     line = server.line()
@@ -230,6 +243,7 @@ def main():
         line.send("QUITPROGRAM 0\nCECHO late\n")
         check(line.rest() == "307 O.K. New value is 0\n", "nothing runs behind QUITPROGRAM")
         server.wait()
+    too_few_descriptors(sys.argv[1])
     for secret in (None, "", " \nsecond line"):
         with Server(sys.argv[1], secret=secret) as server:
             for tried in ("", " ", "second line"):
