@@ -390,14 +390,11 @@ int64_t voxel_grey_subsample(voxelfield* out, voxelfield* source, int fx, int fy
   voxel_attribute_copy(out, source);
   out->clip = {ef_vector_null, out->size};
   copy_scales(out->metadata, *source->metadata);
-  const int factor[] = {fx, fy, fz};
-  for (int i = 0; i < 3; ++i) {
-    out->scale[i] *= factor[i];  // what is measured stays true, also where the last voxels are incomplete
-    out->metadata->physicalsize[i] *= factor[i];
-  }
-  voxel_make_matrix(out);
   volume_metadata_copy_sub(out->metadata, source->metadata, fx, fy, fz);
   volume_metadata_consolidate(out->metadata, &out->size);
+  // What is measured stays true, also where the last voxels are incomplete.
+  const int factor[] = {fx, fy, fz};
+  for (int i = 0; i < 3; ++i) volume_merge_voxels(out, i, factor[i]);
   out->changed |= VOLUME_CHANGED;
   return slices * out->mult[1];
 }

@@ -162,9 +162,6 @@ void describe_result(voxelfield* result, const voxelfield& source, int axis, con
   if (axis < 3) {
     const int start = origin.first + (origin.removed == origin.first ? 1 : 0);
     for (int i = 0; i < 3; ++i) result->offset[i] += start * source.scaled_turn[3 * axis + i];
-    result->scale[axis] *= origin.step;
-    store.physicalsize[axis] *= origin.step;
-    voxel_make_matrix(result);
   }
 
   if (origin.selected) {
@@ -178,6 +175,7 @@ void describe_result(voxelfield* result, const voxelfield& source, int axis, con
   }
   volume_metadata_consolidate(&store, &result->size);
   volume_metadata_set_derived(&store);
+  if (axis < 3) volume_merge_voxels(result, axis, origin.step);
   if (axis == 2) volume_follow_metadata_in_place(result, true);
   update_volume_object(result);
 }

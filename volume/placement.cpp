@@ -30,7 +30,7 @@ const double* volume_patient_axes(const voxelfield& volume) {
 
 affine_map world_to_patient(const voxelfield& volume) {
   const double* const axes = volume_patient_axes(volume);
-  if (axes == volume.turn) return moved_by({0, 0, 0});
+  if (axes == volume.turn) return moved_by(vector_of(volume.patient_shift));
   double back[9];
   matrix_invert(volume.turn, back);
   if (!std::isfinite(std::accumulate(back, back + 9, 0.0))) return moved_by({0, 0, 0});  // there is no way back
@@ -46,6 +46,15 @@ void volume_set_patient_place(voxelfield* volume, const vector3& place) {
   volume->patient_shift[0] = shift.x;
   volume->patient_shift[1] = shift.y;
   volume->patient_shift[2] = shift.z;
+}
+
+void volume_merge_voxels(voxelfield* volume, int axis, int count) {
+  vector3 middle = {};
+  (axis == 0 ? middle.x : axis == 1 ? middle.y : middle.z) = (count - 1) / 2.0;
+  volume_set_patient_place(volume, world_to_patient(*volume)(voxel_to_world(*volume)(middle)));
+  volume->scale[axis] *= count;
+  if (volume->metadata) volume->metadata->physicalsize[axis] *= count;
+  voxel_make_matrix(volume);
 }
 
 void volume_swap_axes(voxelfield* volume, int i, int j) {

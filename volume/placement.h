@@ -21,6 +21,9 @@ const double* volume_patient_axes(const voxelfield& volume);
 ZT_API_CLASS affine_map world_to_patient(const voxelfield& volume);
 // To call when both places of the volume are new: its first voxel lies there.
 void volume_set_patient_place(voxelfield* volume, const vector3& place);
+// To call when so many voxels along an axis have become one. The volume begins where it did, but files tell
+// the middle of its first voxel, which lies elsewhere in the patient now.
+void volume_merge_voxels(voxelfield* volume, int axis, int count);
 // After the data's: all voxels stay where they lie in space.
 ZT_API void volume_swap_axes(voxelfield* volume, int i, int j);
 // To call when the turn was changed: the orientation in the patient follows, and the matrices.
@@ -74,5 +77,5 @@ ZT_API int voxel_getfromvars(voxelfield* volume, int flags);
 ZT_API int voxel_settovars(voxelfield* volume);
 ZT_API int voxel_hasHU(const voxelfield* volume);
 ZT_API const char* voxel_HU_Unitname(const voxelfield* volume);
-// Of photographs, and of X-rays without a place in the patient, nobody knows the sides.
+// Of photographs, and of scans whose files do not tell where the patient lay, nobody knows the sides.
 ZT_API bool volume_has_sides(const voxelfield& volume);

@@ -370,13 +370,6 @@ void shrink_row(const uint8_t* in, size_t in_step, size_t step, int factor, uint
   for (size_t i = 0; i < count; ++i) out[i] = last[i * in_step];
 }
 
-void scale_voxels(voxelfield* volume, int axis, double factor) {
-  if (volume->metadata) volume->metadata->physicalsize[axis] *= factor;
-  volume->scale[axis] *= factor;
-  voxel_make_matrix(volume);
-  mark_changed(volume);
-}
-
 }  // namespace
 
 int voxel_scaleup(int axis, int factor) {
@@ -410,7 +403,11 @@ int voxel_scaleup(int axis, int factor) {
     });
   });
   volume_metadata_spread(volume->metadata, axis, factor);
-  scale_voxels(volume, axis, 1.0 / factor);
+  // The first of the new voxels has the value of the old one's middle, so files tell the same place.
+  if (volume->metadata) volume->metadata->physicalsize[axis] /= factor;
+  volume->scale[axis] /= factor;
+  voxel_make_matrix(volume);
+  mark_changed(volume);
   return 0;
 }
 
@@ -433,6 +430,7 @@ int voxel_scaledown(int axis, int factor) {
   ef_vector factors = ef_vector_all(1);
   factors[axis] = factor;
   trim_metadata(volume, ef_vector_null, factors);
-  scale_voxels(volume, axis, factor);
+  volume_merge_voxels(volume, axis, factor);
+  mark_changed(volume);
   return 0;
 }

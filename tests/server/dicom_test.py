@@ -281,7 +281,8 @@ def test_cut(folder):
 
 
 def test_reshaped(folder):
-    """Slices that were added and axes that were exchanged leave a series where it was, after SAVE and LOAD, too."""
+    """Slices that were added, axes that were exchanged and voxels that were merged leave a series where it was, after
+    SAVE and LOAD, too."""
     for z in range(4):
         write_slice(folder / f"{z}.dcm", z, normal=(0.0, 0.0, -2.5), g0020_0037=[1.0, 0, 0, 0, -1, 0])
     with Server(program, *(str(folder / f"{z}.dcm") for z in range(4))) as server:
@@ -289,14 +290,16 @@ def test_reshaped(folder):
         (*rows,) = zip(*[iter(placement(line, folder / "a.nii"))] * 4)
         padded = [(x, y, z, place - z) for x, y, z, place in rows]
         swapped = [(x, z, y, place) for x, y, z, place in padded]
-        for change, expected in (f"VOL_PAD {WIDTH} {HEIGHT} 5 0 0 1", padded), ("VOL_SWAP y z", swapped):
+        merged = [(2 * x, z, y, place + x / 2) for x, z, y, place in swapped]  # the middle of the first two
+        for change, expected in ((f"VOL_PAD {WIDTH} {HEIGHT} 5 0 0 1", padded), ("VOL_SWAP y z", swapped),
+                                 ("VOL_RESAMPLE x -2", merged)):
             for step in change, f"SAVE {folder}/a.3d32", f"LOAD -R {folder}/a.3d32":
                 check(line.command(step)[0][0] == "3", step)
                 found = placement(line, folder / "b.nii")
                 check(math.dist(found, sum(expected, ())) < 0.001, f"{change}, {step}: {found} for {expected}")
         line.command(f"SAVEP5 {folder}/p1.pgm")
         line.command(f"LOAD -R {folder}/p*.pgm")
-        check(size(line) == (WIDTH, 5, HEIGHT), "all pictures make one volume")
+        check(size(line) == (WIDTH // 2, 5, HEIGHT), "all pictures make one volume")
 
 
 def test_promises(folder):

@@ -98,6 +98,23 @@ with Server(sys.argv[1]) as server:
     run("SAVEGREY -n b.nii")
     check(read_nifti((work / "b.nii").read_bytes()) == (dim, srow, voxels), "NIfTI changed on its way")
 
+    # Where several voxels became one, files tell the middle of these. The volume itself stays.
+    offset = "CECHO ${$root.func.vector.tostring($root.vol.current.offset, 3)}"
+    before = line.command(offset)
+    for change in ("VOL_RESAMPLE x -5", "VOL_SUBSAMPLE . small 5 1 1 AVG"):
+        run("LOAD -R a.nii", "303 O.K. File loaded.")
+        check(line.command(change)[0][0] == "3", change)
+        if "small" in change:
+            run("VOL_SET small")
+        check(line.command(offset) == before, f"{change}: moved")
+        wanted = [part for x, y, z, place in zip(*[iter(srow)] * 4) for part in (5 * x, y, z, place + 2 * x)]
+        for step in offset, "SAVE c.3d32", "LOAD -R c.3d32":
+            line.command(step)
+            run("SAVEGREY -n b.nii")
+            merged = read_nifti((work / "b.nii").read_bytes())[1]
+            check(all(abs(a - b) < 1e-4 for a, b in zip(merged, wanted)), f"{change}, {step}: {merged}, not {wanted}")
+    run("LOAD -R a.nii", "303 O.K. File loaded.")
+
     # Merging puts the classes back.
     run("MERGE a.3d32")
     run("SAVE again.3d32")
