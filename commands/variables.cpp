@@ -18,9 +18,9 @@
 
 // Functions that change nothing, whatever they get.
 static bool only_computes(std::string_view function) {
-  constexpr std::string_view groups[] = {"math.",       "strings.",     "vector.",     "color.",
-                                         "object.",     "mirel.get",    "mirel.toHU",  "mirel.fromHU",
-                                         "mirel.hasHU", "mirel.HUunit", "system.time."};
+  constexpr std::string_view groups[] = {"math.",     "strings.",     "vector.",     "color.",
+                                         "object.",   "mirel.get",    "mirel.toHU",  "mirel.fromHU",
+                                         "mirel.has", "mirel.HUunit", "system.time."};
   constexpr std::string_view methods[] = {".getindex", ".exists", ".length", ".getrenderer", ".getFoR"};
   constexpr std::string_view all = "$root.func.";
   if (std::ranges::any_of(methods, [=](auto name) { return function.ends_with(name); })) return true;

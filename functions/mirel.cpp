@@ -177,6 +177,8 @@ static const char* local_axis(world_direction direction) {
   return vec_getmaxaxis_str(components, 0);
 }
 
+static int32_t has_sides(voxelfield* volume) { return volume_has_sides(*volume); }
+
 // ---- Grey values ----
 
 static double to_hu(int32_t stored, voxelfield* volume) {
@@ -318,6 +320,7 @@ static const function_row rows[] = {
     {"globaltopatient", script_function<global_to_patient, "vec", no_volume>},
     {"patienttoglobal", script_function<patient_to_global, "vec", no_volume>},
     {"globaltopatientmove", script_function<global_to_patient_move, "vec", no_volume>},
+    {"hasSides", script_function<has_sides, no_volume>},
     {"getLocalAxis", script_function<local_axis, "hlp">},
     {"toHU", script_function<to_hu, "SV", no_volume>},
     {"fromHU", script_function<from_hu, "HU", no_volume>},

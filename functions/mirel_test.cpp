@@ -112,6 +112,7 @@ TEST_CASE("grey values in scripts") {
       {"$mirel.fromHU(99.5)", "100"},
       {"$mirel.fromHU(0-2.7)", "-2"},
       {"$mirel.hasHU()", "0"},
+      {"$mirel.hasSides()", "1"},
       {"$mirel.HUunit()", "US"},
   });
   script.main->metadata->hu_factor = 2;

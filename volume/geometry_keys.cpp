@@ -341,9 +341,10 @@ int voxel_getfromvars(voxelfield* volume, int flags) {
   return 0;
 }
 
-// Pictures that are none of DICOM lie as they say themselves.
+// Pictures that are none of DICOM lie as they say themselves, unless their converter found nothing about it.
 static bool tells_sides(const volume_metadata* store) {
-  return !*metadata_text(store, "Dicom/(0008,0016)*") || *metadata_text(store, "Dicom/(0020,0037)*");
+  return strcmp(metadata_text(store, "Image/PatientSides"), "unknown") != 0 &&
+         (!*metadata_text(store, "Dicom/(0008,0016)*") || *metadata_text(store, "Dicom/(0020,0037)*"));
 }
 
 int voxel_settovars(voxelfield* volume) {

@@ -68,6 +68,14 @@ def test_nifti(folder):
         check(volume.numbers("Image/TurnMatrix") == [0, -1, 0, 1, 0, 0, 0, 0, 1], f"{volume.metadata}")
         check(volume.numbers("Image/Offset") == [-11, -22, 33], f"{volume.metadata}")
         check(volume.numbers("Image/Scale") == [0.5, 2, 3], f"{volume.metadata}")
+        check("Image/PatientSides" not in volume.metadata, "the file tells them")
+
+    # Neither of the two codes, nor the older format, says where the patient lay.
+    header, data = nifti(4, "h", VALUES)
+    for name, changed in (("a.nii", header[:252] + bytes(4) + header[256:]), ("a.hdr", header[:344] + bytes(4))):
+        (folder / name).write_bytes(changed + (bytes(4) + data if name == "a.nii" else b""))
+        (folder / "a.img").write_bytes(bytes(352) + data)
+        check(Volume("mirel_analyze_to_3d32", folder / name).metadata["Image/PatientSides"] == "unknown", name)
 
     fractions = [value / 7 for value in VALUES]
     header, data = nifti(16, "f", fractions, sizes=(2, 3, 2, 2))

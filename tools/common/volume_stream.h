@@ -18,6 +18,8 @@ class volume_stream {
   // A unit of three axes, each row a direction in the world.
   void placement(const double (&turn)[9], const double (&offset)[3], const double (&scale)[3],
                  const char* unit);
+  // Instead of leaving it to the placement which side of a patient is where.
+  void unknown_sides() { comment("Image/PatientSides", "unknown"); }
 
   void end_header();
   // Slice after slice, once all comments are written. Null classes are 0.

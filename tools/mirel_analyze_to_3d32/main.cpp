@@ -35,6 +35,8 @@ class header {
   std::string_view magic() const { return {reinterpret_cast<const char*>(&bytes_[344]), 3}; }
   bool nifti() const { return magic() == "n+1" || magic() == "ni1"; }
   bool single_file() const { return magic() == "n+1"; }
+  bool has_matrix() const { return nifti() && number<int16_t>(254) > 0; }
+  bool has_quaternion() const { return nifti() && number<int16_t>(252) > 0; }
 
  private:
   std::vector<uint8_t> bytes_;
@@ -63,9 +65,9 @@ affine from_quaternion(const header& file) {
 
 affine voxel_places(const header& file) {
   affine place;
-  if (file.nifti() && file.number<int16_t>(254) > 0) {
+  if (file.has_matrix()) {
     for (int i = 0; i < 12; ++i) place.row[i / 4][i % 4] = file.number<float>(280 + 4 * i);
-  } else if (file.nifti() && file.number<int16_t>(252) > 0) {
+  } else if (file.has_quaternion()) {
     place = from_quaternion(file);
   } else {
     // Nothing is said: as our own axes lie; the older format runs from right to left and from back to front.
@@ -91,6 +93,7 @@ void write_placement(const header& file, volume_stream& volume) {
     offset[axis] = sign[axis] * place.row[axis][3] * length;
   }
   volume.placement(turn, offset, scale, unit == 3 ? "um" : "mm");
+  if (!file.has_matrix() && !file.has_quaternion()) volume.unknown_sides();
 }
 
 voxel_form form_of_voxels(int code, bool swapped) {

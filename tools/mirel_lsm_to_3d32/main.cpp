@@ -40,6 +40,7 @@ void convert(bool only_header) {
   std::string unit;
   if (stack.voxel_size(edges, unit))
     volume.placement({1, 0, 0, 0, 1, 0, 0, 0, 1}, {0, 0, 0}, edges, unit.c_str());
+  volume.unknown_sides();
   if (const char* const how = stack.interpretation())
     volume.comment("Dicom/(0028,0004)PhotometricInterpretation", how);
   if (stack.colour()) {

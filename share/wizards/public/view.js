@@ -43,8 +43,6 @@ export class View {
     const vector = (expression, digits = 6) => `$root.func.vector.tostring(${expression}, ${digits})`;
     const volume = "$root.vol.current";
     const side = (...axis) => vector(`$root.func.mirel.patienttoglobal(${axis})`);
-    // Of photographs, and of X-rays without a place in the patient, nobody knows the sides.
-    const has = tag => `typeof($root.func.mirel.meta.get(, "Dicom/(${tag})*")) == "string"`;
     const expressions = {
       left: side(1, 0, 0), back: side(0, 1, 0), head: side(0, 0, 1),
       position: vector(`${this.path}.cam.pos`), forward: vector(`${this.path}.cam.dir`),
@@ -58,7 +56,7 @@ export class View {
       mode: `${this.renderer}.rendermodenum`, cut: `${this.renderer}.frontcut`, slab: `${this.renderer}.maxdepth`,
       lowest: "$root.func.mirel.toHU(0)",
       greys: `${volume}.type == 1 && !$root.scan.surfaces`,  // and neither colours nor directions
-      placed: `${volume}.meta.physicalsize.unit != "px" && (!(${has("0008,0016")}) || ${has("0020,0037")})`,
+      placed: "$root.func.mirel.hasSides()",
     };
     const values = await evaluate(`${volume}.name`, `${volume}.meta.physicalsize.unit`, "$root.func.mirel.HUunit()",
                                   ...Object.values(expressions));
