@@ -341,9 +341,13 @@ int input_process(const queued_event& queued) {
   window* const from = window_find_by_origin(event.any.origin);
   debug_printf(log_system, LOG_SEV_JUNK, "process_event: Event with %s %s incoming.\n", from ? "from" : "no",
                from ? from->name : "origin");
-  // What was meant for a window that has gone is for no other one, least of all for a dialog.
-  if (!from && event.any.origin && !inputsource_find_by_origin(event.any.origin)) return 0;
   const kind what = kind_of(event);
+  // What was meant for a window that has gone is for no other one, least of all for a dialog. Modifier keys
+  // are everybody's.
+  if (!from && event.any.origin && !inputsource_find_by_origin(event.any.origin)) {
+    if (what == kind::key_release) input_modstate_release(event.key.label);
+    return 0;
+  }
   if (what == kind::button_press || what == kind::button_release) map_button(&event);
   if (what != kind::other) {
     activeuser_set(queued.session);

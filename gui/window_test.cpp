@@ -178,6 +178,13 @@ TEST_CASE("modifier keys") {
   windows.send(windows.newer, pointer(evPtrAbsolute, 1, 1));  // what is held there nobody knows
   windows.work_off();
   CHECK(input_modstate_get() == 0);
+
+  windows.send(windows.newer, key(evKeyPress, left_control));
+  windows.work_off();
+  windows.send(windows.newer, key(evKeyRelease, left_control));
+  window_destroy(windows.newer);
+  windows.work_off();
+  CHECK(input_modstate_get() == 0);
 }
 
 TEST_CASE("the pointer") {
