@@ -55,10 +55,11 @@ bool MirelMesh::isplanar(vector3* u, vector3* v, vector3* normal) const {
   *u = *v = *normal = {};
   if (lines.empty()) return false;
   constexpr double parallel = 0.9999;
-  const vector3* first = nullptr;
+  const vector3 *first = nullptr, *last = nullptr;
   vector3 corner = {}, around = {};
   each_segment(*this, [&](const vector3& from, const vector3& to) {
-    if (!first) first = &from;
+    if (&from != last) first = &from;  // of another line, which may lie in a parallel plane
+    last = &to;
     const vector3 part = cross(from - *first, to - *first);
     around = dot(around, part) < 0 ? around - part : around + part;
     if (length(to - from) <= shortest || length(corner) > 0) return true;

@@ -119,6 +119,15 @@ TEST_CASE("the centre of a fine outline does not hang on the last digits of its 
   CHECK(length(found - centre) < 0.002);
 }
 
+TEST_CASE("outlines in parallel planes are measured together") {
+  const mesh_world world;
+  MirelMesh* const mesh = outline({{0, 0, 5}, {1, 0, 5}, {1, 1, 5}, {0, 1, 5}});
+  mesh->addLine(-1);
+  for (const vector3& point : {vector3{0, 0, 8}, {2, 0, 8}, {2, 2, 8}, {0, 2, 8}}) mesh->addVertexLine(point);
+  mesh->addLine(4);
+  CHECK(mesh->area() == doctest::Approx(5));
+}
+
 TEST_CASE("triangle strips as single triangles") {
   const struct {
     std::vector<int32_t> strip, triangles;
