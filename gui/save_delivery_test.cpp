@@ -124,7 +124,8 @@ TEST_CASE("archives learn to which sides the rows and columns of slices lead") {
     voxelfield* const volume = make_volume("scan", sizes(4, 4, 4));
     constexpr double rows_and_columns[] = {0, 1, 0, 0, 0, -1, -1, 0, 0};
     if (c.attribute) volume_metadata_set_var(volume->metadata, c.attribute, "0\\0\\0", nullptr);
-    if (c.attribute == sagittal) std::copy_n(rows_and_columns, 9, volume->orientation);
+    volume->has_orientation = c.attribute == sagittal;
+    if (volume->has_orientation) std::copy_n(rows_and_columns, 9, volume->orientation);
     view* const shown = world.add("Main");
     shown->camgeometry = c.geometry;
     shown->aspect.x = c.aspect;

@@ -333,6 +333,9 @@ int voxel_getfromvars(voxelfield* volume, int flags) {
     settle_orientation(*volume, has_rows, dicom.has_slice_direction());
     read_numbers(metadata_text(volume->metadata, patient_axes), volume->orientation);
   }
+  // Slices with a position may be cut off later, or leave none to those that are made of them.
+  volume->has_orientation = *metadata_text(volume->metadata, "Dicom/(0020,0032)*") ||
+                            *metadata_text(volume->metadata, patient_axes);
   double place[3];
   std::copy_n(volume->offset, 3, place);
   if (flags & 2) read_numbers(metadata_text(volume->metadata, patient_place), place);
@@ -372,7 +375,7 @@ int voxel_settovars(voxelfield* volume) {
   } else {
     volume_metadata_erase_var(store, patient_place);
   }
-  if (volume_patient_axes(*volume) == volume->orientation)
+  if (volume->has_orientation)
     set(patient_axes, text_of(" ", volume->orientation, 9));
   else
     volume_metadata_erase_var(store, patient_axes);

@@ -109,6 +109,7 @@ void volume_follow_metadata_in_place(voxelfield* volume, bool has_distance) {
     std::copy_n(before.turn, 9, volume->turn);
     std::copy_n(before.orientation, 9, volume->orientation);
     std::copy_n(before.patient_shift, 3, volume->patient_shift);
+    volume->has_orientation = before.has_orientation;
     std::copy_n(physicalsize, 3, volume->metadata->physicalsize);
   }
   voxelfield_checkphysicalsize(volume);

@@ -25,7 +25,7 @@ voxelfield* voxel_make_matrix(voxelfield* v) {
 static constexpr double identity[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 
 const double* volume_patient_axes(const voxelfield& volume) {
-  return *metadata_text(volume.metadata, "Dicom/(0020,0032)*") ? volume.orientation : volume.turn;
+  return volume.has_orientation ? volume.orientation : volume.turn;
 }
 
 affine_map world_to_patient(const voxelfield& volume) {

@@ -195,6 +195,7 @@ int voxel_attribute_copy(voxelfield* target, const voxelfield* source) {
   std::copy_n(source->turn, 9, target->turn);
   std::copy_n(source->orientation, 9, target->orientation);
   std::copy_n(source->patient_shift, 3, target->patient_shift);
+  target->has_orientation = source->has_orientation;
   voxel_make_matrix(target);
   return 0;
 }

@@ -87,6 +87,7 @@ static void set_defaults(voxelfield* volume) {
   constexpr double orientation[9] = {1, 0, 0, 0, 1, 0, 0, 0, -1};
   std::copy_n(orientation, 9, volume->orientation);
   std::fill_n(volume->patient_shift, 3, 0.0);
+  volume->has_orientation = false;
   zt_strncpy(volume->series_uid, oid_get_new_series_id(), sizeof volume->series_uid);
   volume->grouppos = ef_vector_all(-1);
   volume->type = VOL_NORMAL;

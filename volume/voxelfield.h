@@ -51,6 +51,7 @@ struct voxelfield {
   double turn[9];           // row i: world direction of voxel axis i
   double orientation[9];    // patient: row direction, column direction, slice normal
   double patient_shift[3];  // of world_to_patient
+  bool has_orientation;     // else the volume lies in the patient as it does in the world
   uint32_t changed;
   extrafield* fields;
   aliaslist* aliases;

@@ -302,6 +302,21 @@ def test_reshaped(folder):
         check(size(line) == (WIDTH // 2, 5, HEIGHT), "all pictures make one volume")
 
 
+def test_between_slices(folder):
+    """A series stays sagittal also when none of its slices is left that had a position of its own."""
+    write_sagittal(folder, 6)
+    with Server(program, *(str(folder / f"{z}.dcm") for z in range(6))) as server:
+        line = server.line()
+        (*rows,) = zip(*[iter(placement(line, folder / "a.nii"))] * 4)
+        expected = sum([(x, y, z, place + 0.75 * z) for x, y, z, place in rows], ())
+        line.command("VOL_RESAMPLE z 2")
+        value(line, "$root.vol[current].clip.min.z = 1")
+        for change in "VOL_CUT", "VOL_RESAMPLE z -2", f"SAVE {folder}/a.3d32", f"LOAD -R {folder}/a.3d32":
+            check(line.command(change)[0][0] == "3", change)
+        found = placement(line, folder / "b.nii")
+        check(math.dist(found, expected) < 0.001, f"{found} for {expected}")
+
+
 def test_promises(folder):
     """A short file that claims a huge picture is refused, and costs no memory."""
     dicom.write(folder / "huge", [0], 16388, 12035, "1")
