@@ -104,7 +104,8 @@ void volume_follow_metadata_in_place(voxelfield* volume, bool has_distance) {
   std::copy_n(volume->metadata->physicalsize, 3, physicalsize);
   volume_follow_metadata(volume);
   std::copy_n(before.offset, 3, volume->offset);
-  if (has_distance) {
+  // Nor do they know that the volume was turned, or its axes exchanged.
+  if (has_distance || !std::equal(before.turn, before.turn + 9, volume->turn)) {
     std::copy_n(before.scale, 3, volume->scale);
     std::copy_n(before.turn, 9, volume->turn);
     std::copy_n(before.orientation, 9, volume->orientation);

@@ -297,6 +297,13 @@ def test_reshaped(folder):
                 check(line.command(step)[0][0] == "3", step)
                 found = placement(line, folder / "b.nii")
                 check(math.dist(found, sum(expected, ())) < 0.001, f"{change}, {step}: {found} for {expected}")
+        line.command("VOL_COLLAPSE . part z SLICE")
+        for z in range(HEIGHT):
+            value(line, f'$root.vol["part_0000{z}"].selnum = {z + 1}')
+        check(line.command("VOL_JOIN z") == ["301 O.K."], "VOL_JOIN")
+        line.command("VOL_SET part_00000")
+        found = placement(line, folder / "b.nii")
+        check(math.dist(found, sum(merged, ())) < 0.001, f"slices joined again: {found} for {merged}")
         line.command(f"SAVEP5 {folder}/p1.pgm")
         line.command(f"LOAD -R {folder}/p*.pgm")
         check(size(line) == (WIDTH // 2, 5, HEIGHT), "all pictures make one volume")
