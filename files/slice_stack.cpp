@@ -1,4 +1,5 @@
 // Saving the current volume as numbered slice files.
+#include <algorithm>
 #include <ctime>
 #include <string>
 #include <utility>
@@ -87,16 +88,18 @@ void copy_slice_metadata(const volume_metadata& source, int z, metadata_copy& ta
   }
 }
 
-// Frames of one file, and slices made of one, share its identifier.
+// Frames of one file, slices made of one, and those of volumes that were joined with a copy share an
+// identifier.
 bool has_own_identifier(const volume_metadata& source, int z) {
-  const auto identifier = [&](int slice) -> std::string {
-    const ef_vector place = {{-1, -1, slice, 0, 0, 0, 0, 0}};
-    volume_metadata_value* value;
-    const int missing =
-        volume_metadata_get_var_byname(&source, "Dicom/(0008,0018)*", &place, 0, 0, nullptr, &value);
-    return missing || !value->text ? "" : value->text;
-  };
-  return z == 0 || identifier(z) != identifier(z - 1);
+  const ef_vector place = {{-1, -1, z, 0, 0, 0, 0, 0}};
+  volume_metadata_var* var;
+  volume_metadata_value* found;
+  if (z == 0 ||
+      volume_metadata_get_var_byname(&source, "Dicom/(0008,0018)*", &place, 0, 0, &var, &found) != 0)
+    return true;
+  return std::none_of(var->values, var->values + var->count, [&](const volume_metadata_value& value) {
+    return value.slice[2] < z && value.text == found->text;  // equal texts are one in the pool
+  });
 }
 
 std::string backslashed(std::initializer_list<double> numbers) {

@@ -153,7 +153,8 @@ def test_frames(folder):
 
 
 def test_saved_pictures(folder):
-    """All slices come back in their order, also those of one file, and when nobody knows where they lie."""
+    """All slices come back in their order, also those of one file, copies of others, and when nobody knows where they
+    lie."""
     size = {"g0018_0050": 3.0, "g0028_0030": [0.75, 0.5]}
     dicom.write(folder / "frames.dcm", volume(range(4)), WIDTH, HEIGHT, 1, g0028_0008=4, **size)
     (folder / "files").mkdir()
@@ -164,7 +165,12 @@ def test_saved_pictures(folder):
         for name in "frames.dcm", "files":
             line.command(f"LOAD -R {folder}/{name}")
             line.command(f"VOL_PAD {WIDTH} {HEIGHT} 5 0 0 1")
+            value(line, "$root.vol[current].selnum = 2")
+            line.command("VOL_SUBSAMPLE . copy 1 1 1 MAX")
+            value(line, "$root.vol[current].selnum = 1")
+            check(line.command("VOL_JOIN z") == ["301 O.K."], "VOL_JOIN")
             before = greys(line, folder / "grey")
+            check(len(before) == 10 * WIDTH * HEIGHT, "two of each slice")
             line.command(f"SAVEP5 {folder}/{name[:2]}1.pgm")
             line.command(f"LOAD -R {folder}/{name[:2]}*.pgm")
             check(greys(line, folder / "grey") == before, name)
