@@ -82,8 +82,11 @@ void copy_slice_metadata(const volume_metadata& source, int z, metadata_copy& ta
     volume_metadata_value* value;
     const int missing =
         volume_metadata_get_var_byname(&source, source.vars[i].name, &place, 0, 0, nullptr, &value);
-    // What was said of slices that have become columns or rows holds for none of the new ones.
-    if (missing || value->slice[0] != -1 || value->slice[1] != -1) continue;
+    if (missing) continue;
+    // What was said of slices that have become columns or rows holds for none of the new ones. Older files
+    // name the first voxel of a slice.
+    const ef_vector& of = value->slice;
+    if (of[2] == -1 && (of[0] != -1 || of[1] != -1)) continue;
     target.set(source.vars[i].name, value->text ? value->text : "");
   }
 }

@@ -351,6 +351,24 @@ TEST_CASE("a stack replaces an old one as a whole") {
   CHECK(world.files() == 3);
 }
 
+TEST_CASE("pictures take along what was said of their slice") {
+  const file_world world;
+  make_volume("Main", sizes(2, 2, 2));
+  const auto say = [](const char* text, const ef_vector& slice) {
+    volume_metadata_set_var(curvoxelfield->metadata, text, text, &slice);
+  };
+  say("slice", {{-1, -1, 1, -1, -1, -1, -1, -1}});
+  say("voxel", {{0, 0, 1, 0, 0, 0, 0, 0}});  // the first one of the slice, as in older files
+  say("column", {{1, -1, -1, -1, -1, -1, -1, -1}});
+  REQUIRE(voxel_save_P5(nullptr, world.path("a1").c_str(), 0) == 0);
+  const auto told = [&](const char* picture, const std::string& text) {
+    return world.read(picture).find("# " + text + ":\t" + text + "\n") != std::string::npos;
+  };
+  CHECK((!told("a1", "slice") && told("a2", "slice")));
+  CHECK((!told("a1", "voxel") && told("a2", "voxel")));
+  CHECK((!told("a1", "column") && !told("a2", "column")));
+}
+
 TEST_CASE("differences are for the file only") {
   const file_world world;
   make_volume("Main", sizes(4, 1, 1));
