@@ -125,18 +125,20 @@ void describe_slice(const voxelfield& volume, int z, metadata_copy& slice) {
   const double* const size = volume.metadata->physicalsize;
   const double* const normal = volume.orientation + 6;
   const bool in_mm = std::string(volume.metadata->physicalsize_unit) == "mm";
+  const double distance =
+      in_mm && size[2] > 0 ? size[2] : volume.scale[2];  // single pictures may have no depth
   if (!has_own_identifier(*volume.metadata, z)) slice.erase("Dicom/(0008,0018)*");  // else taken for copies
   slice.erase("Dicom/(0028,0008)*");  // how many frames there were in the file that it came from
   slice.erase("Dicom/(0028,0030)*");
   slice.erase("Dicom/(0020,0032)*");
   if (in_mm) {
     const vector3 first = world_to_patient(volume)(vector_of(volume.offset));
-    const vector3 place = first + z * size[2] * vector_of(normal);
+    const vector3 place = first + z * distance * vector_of(normal);
     slice.set("Dicom/(0028,0030)PixelSpacing", backslashed({size[1], size[0]}));
     slice.set("Dicom/(0020,0032)Image Position (Patient)", backslashed({place.x, place.y, place.z}));
-    // Follows from the directions of rows and columns where there are some.
-    if (!volume_has_sides(volume)) slice.set("Image/PositioninIOPz", std::to_string(z * size[2]));
   }
+  // Follows from the position and the directions of rows and columns where there are some.
+  if (!in_mm || !volume_has_sides(volume)) slice.set("Image/PositioninIOPz", std::to_string(z * distance));
   const time_t now = time(nullptr);
   slice.set("Image/InstanceOID", oid_get_new_instance_id());
   slice.set("Image/InstanceDate", oid_get_dicom_date(now));

@@ -158,11 +158,13 @@ def test_saved_pictures(folder):
     size = {"g0018_0050": 3.0, "g0028_0030": [0.75, 0.5]}
     dicom.write(folder / "frames.dcm", volume(range(4)), WIDTH, HEIGHT, 1, g0028_0008=4, **size)
     (folder / "files").mkdir()
+    (folder / "photographs").mkdir()
     for z in range(4):
         dicom.write(folder / "files" / f"{z}.dcm", picture(z), WIDTH, HEIGHT, z, g0020_0013=z, **size)
+        dicom.write(folder / "photographs" / f"{z}.dcm", picture(z), WIDTH, HEIGHT, z, g0020_0013=z)
     with Server(program) as server:
         line = server.line()
-        for name in "frames.dcm", "files":
+        for name in "frames.dcm", "files", "photographs":
             line.command(f"LOAD -R {folder}/{name}")
             line.command(f"VOL_PAD {WIDTH} {HEIGHT} 5 0 0 1")
             value(line, "$root.vol[current].selnum = 2")
@@ -174,6 +176,10 @@ def test_saved_pictures(folder):
             line.command(f"SAVEP5 {folder}/{name[:2]}1.pgm")
             line.command(f"LOAD -R {folder}/{name[:2]}*.pgm")
             check(greys(line, folder / "grey") == before, name)
+        line.command("VOL_ADD made 2 2 3")
+        line.command(f"SAVEP5 {folder}/made1.pgm")
+        line.command(f"LOAD -R {folder}/made*.pgm")
+        check(len(greys(line, folder / "grey")) == 12, "slices without any size")
 
 
 def test_gap(folder):
