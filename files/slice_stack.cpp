@@ -105,9 +105,9 @@ bool has_own_identifier(const volume_metadata& source, int z) {
   });
 }
 
-std::string backslashed(std::initializer_list<double> numbers) {
+std::string list_of(const char* separator, std::initializer_list<double> numbers) {
   std::string text;
-  for (const double number : numbers) text += (text.empty() ? "" : "\\") + std::to_string(number);
+  for (const double number : numbers) text += (text.empty() ? "" : separator) + std::to_string(number);
   return text;
 }
 
@@ -134,9 +134,12 @@ void describe_slice(const voxelfield& volume, int z, metadata_copy& slice) {
   if (in_mm) {
     const vector3 first = world_to_patient(volume)(vector_of(volume.offset));
     const vector3 place = first + z * distance * vector_of(normal);
-    slice.set("Dicom/(0028,0030)PixelSpacing", backslashed({size[1], size[0]}));
-    slice.set("Dicom/(0020,0032)Image Position (Patient)", backslashed({place.x, place.y, place.z}));
+    slice.set("Dicom/(0028,0030)PixelSpacing", list_of("\\", {size[1], size[0]}));
+    slice.set("Dicom/(0020,0032)Image Position (Patient)", list_of("\\", {place.x, place.y, place.z}));
+    slice.set("Image/PatientOffset", list_of(" ", {place.x, place.y, place.z}));
   }
+  const vector3 in_world = voxel_to_world(volume)({0, 0, static_cast<double>(z)});
+  slice.set("Image/Offset", list_of(" ", {in_world.x, in_world.y, in_world.z}));
   // Follows from the position and the directions of rows and columns where there are some.
   if (!in_mm || !volume_has_sides(volume)) slice.set("Image/PositioninIOPz", std::to_string(z * distance));
   const time_t now = time(nullptr);

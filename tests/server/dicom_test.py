@@ -290,6 +290,11 @@ def test_cut(folder):
             check(line.command(change)[0][0] == "3", change)
             found = placement(line, folder / "b.nii")[3::4]
             check(all(abs(a - b) < 0.001 for a, b in zip(found, expected)), f"{change}: {found} for {expected}")
+        line.command(f"LOAD -R {folder}/p3.pgm")
+        line.command("LOAD_SLICES")
+        expected = [place + 2 * step for place, step in zip(expected, whole[2::4])]
+        found = placement(line, folder / "b.nii")[3::4]
+        check(math.dist(found, expected) < 0.001, f"the last picture alone: {found} for {expected}")
 
 
 def test_reshaped(folder):
