@@ -326,6 +326,18 @@ def test_reshaped(folder):
         check(size(line) == (WIDTH // 2, 5, HEIGHT), "all pictures make one volume")
 
 
+def test_exchanged(folder):
+    """Once its axes were exchanged, a volume no longer takes its slices for the pictures in its files."""
+    write_sagittal(folder, WIDTH)
+    with Server(program, *(str(folder / f"{z}.dcm") for z in range(WIDTH))) as server:
+        line = server.line()
+        line.command("VOL_SWAP x z")
+        before = greys(line, folder / "grey")
+        for command in "LOAD_SLICES", f"SAVE -s {folder}/slices":
+            check(line.command(command)[0][:3] == "504", command)
+        check(greys(line, folder / "grey") == before, "other voxels")
+
+
 def test_between_slices(folder):
     """A series stays sagittal also when none of its slices is left that had a position of its own."""
     write_sagittal(folder, 6)

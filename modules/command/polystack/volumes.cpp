@@ -126,6 +126,8 @@ int vol_swap(cmdentry* row, cmd_context* context, char* args) {
   if (call.answered()) return 0;
   if (voxel_dim_swap_full(volume, first, second) != 0) return call.fail("The volume has no such axis.");
   if (std::max(first, second) < 3) volume_swap_axes(volume, first, second);
+  // The pictures in the files that it came from are none of its slices any more.
+  if (first != second && std::min(first, second) < 2) volume_metadata_erase_var(volume->metadata, "Data/Path");
   return volumes_changed(call);
 }
 
