@@ -115,6 +115,16 @@ with Server(sys.argv[1]) as server:
             check(all(abs(a - b) < 1e-4 for a, b in zip(merged, wanted)), f"{change}, {step}: {merged}, not {wanted}")
     run("LOAD -R a.nii", "303 O.K. File loaded.")
 
+    # A file that tells no orientation leaves the patient's sides unknown, whatever becomes of the volume.
+    unknown = bytearray((work / "a.nii").read_bytes())
+    unknown[252:256] = bytes(4)
+    (work / "unknown.nii").write_bytes(unknown)
+    (work / "slices").mkdir()
+    for step in "LOAD -R a.nii", "LOAD -R unknown.nii", "SAVE c.3d32", "LOAD -R c.3d32", "SAVEP5 slices/1.pgm", "LOAD -R slices":
+        check(line.command(step)[0][0] == "3", step)
+        run("CECHO ${$root.func.mirel.hasSides()}", f"303 O.K. {int('a.nii' in step)}")
+    run("LOAD -R a.nii", "303 O.K. File loaded.")
+
     # Merging puts the classes back.
     run("MERGE a.3d32")
     run("SAVE again.3d32")
