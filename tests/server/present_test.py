@@ -78,20 +78,24 @@ def greys_fit(line, folder):
         window = {tag: dicom.numbers(tag, number) for tag, number in (("0028,1050", 100 * z + 50), ("0028,1051", 200 * z + 20))}
         dicom.write(folder / "series" / f"{z}.dcm", [20 * i for i in range(64)], 8, 8, z, g0028_0030=[1.0, 1.0],
                     g0020_0032=[0.0, 0.0, float(z)], g0020_0037=[1.0, 0, 0, 0, 1.0, 0], further=window)
-    # The first time point of a diffusion series is much brighter than the others.
-    (folder / "diffusion").mkdir()
-    for time in range(8):
-        pixels = [(0 if i < 32 else 1000 + i) // (4 if time else 1) for i in range(64)]
-        dicom.write(folder / "diffusion" / f"{time}.dcm", pixels, 8, 8, time, g0018_1060=float(time),
-                    g0020_0032=[0.0, 0.0, 0.0], g0020_0037=[1.0, 0, 0, 0, 1.0, 0])
+    # The first time point of a diffusion series is much brighter than the others. Before a tracer arrives there is nothing.
+    tissue, signed = [0 if i < 32 else 1000 + i for i in range(64)], [0 if i < 32 else 100 * (i % 8) - 400 for i in range(64)]
+    for name, pixels, first, later in (("diffusion", tissue, 4, 1), ("uptake", tissue, 0, 4), ("changes", signed, 0, 4)):
+        (folder / name).mkdir()
+        for time in range(8):
+            dicom.write(folder / name / f"{time}.dcm", [pixel * (later if time else first) // 4 for pixel in pixels], 8, 8, time,
+                        signed=True, g0018_1060=float(time), g0020_0032=[0.0, 0.0, 0.0], g0020_0037=[1.0, 0, 0, 0, 1.0, 0])
     for name, darkest, brightest in (("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
-                                     ("series", (40, 40), (459, 459)), ("diffusion", (0, 0), (1063, 1063))):
+                                     ("series", (40, 40), (459, 459)), ("diffusion", (0, 0), (1063, 1063)),
+                                     ("uptake", (0, 0), (1063, 1063)), ("changes", (-400, -400), (400, 400))):
         line.command(f"LOAD {folder}/{name}")
         line.command("! generic/view/present axial")
         window = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow"
         for end, (least, most) in (("min", darkest), ("max", brightest)):
             found, = numbers(line, f"{window}.{end}")
             check(least <= found <= most, f"{name}: {end} {found}")
+        middle = numbers(line, *(f"$root.func.mirel.globaltolocalmove($root.view.Main.cam.pos).{axis}" for axis in "xyz"))
+        check(middle[0] > 0 and middle[2] >= 0, f"{name}: looks at {middle}")  # not past the volume
 
 
 def main():
