@@ -199,6 +199,14 @@ def main():
         for mode in "Gradient", "GaussInt":
             check(brightness(show(mode, "mode"), 0.5, 0.5) > 60, f"{mode}: no surface")
 
+        # Directions that a slice got since it was looked at are known to whoever wants to see them: the page tells of none else.
+        show("axial")
+        for command in ("MARKCG 500 65535 0 1", "NORM2 1-255 34"):
+            check(" 0 " not in line.command(command)[0], command)
+        for mode, directions in (("GREY", "0"), ("NORMRGB", "1")):
+            show(mode, "mode")
+            check(value(line, "$root.scan.surfaces") == directions, f"{mode}: directions")
+
         # The ground of a map is black, and what lies above and below it has colours of its own.
         with open(f"{folder}/map.nii", "wb") as file:
             file.write(nifti(40, signed_map))
