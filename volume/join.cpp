@@ -112,6 +112,8 @@ void volume_follow_metadata_in_place(voxelfield* volume, bool has_distance) {
     std::copy_n(before.patient_shift, 3, volume->patient_shift);
     volume->has_orientation = before.has_orientation;
     std::copy_n(physicalsize, 3, volume->metadata->physicalsize);
+  } else {
+    volume_set_patient_place(volume, world_to_patient(before)(vector_of(before.offset)));
   }
   voxelfield_checkphysicalsize(volume);
 }

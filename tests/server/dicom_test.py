@@ -297,6 +297,15 @@ def test_cut(folder):
         check(math.dist(found, expected) < 0.001, f"the last picture alone: {found} for {expected}")
 
 
+def split_and_join(line, count):
+    """Makes a volume of each slice, and one of all these."""
+    line.command("VOL_COLLAPSE . part z SLICE")
+    for z in range(count):
+        value(line, f'$root.vol["part_0000{z}"].selnum = {z + 1}')
+    check(line.command("VOL_JOIN z") == ["301 O.K."], "VOL_JOIN")
+    line.command("VOL_SET part_00000")
+
+
 def test_reshaped(folder):
     """Slices that were added, axes that were exchanged and voxels that were merged leave a series where it was, after
     SAVE and LOAD, too."""
@@ -314,11 +323,7 @@ def test_reshaped(folder):
                 check(line.command(step)[0][0] == "3", step)
                 found = placement(line, folder / "b.nii")
                 check(math.dist(found, sum(expected, ())) < 0.001, f"{change}, {step}: {found} for {expected}")
-        line.command("VOL_COLLAPSE . part z SLICE")
-        for z in range(HEIGHT):
-            value(line, f'$root.vol["part_0000{z}"].selnum = {z + 1}')
-        check(line.command("VOL_JOIN z") == ["301 O.K."], "VOL_JOIN")
-        line.command("VOL_SET part_00000")
+        split_and_join(line, HEIGHT)
         found = placement(line, folder / "b.nii")
         check(math.dist(found, sum(merged, ())) < 0.001, f"slices joined again: {found} for {merged}")
         line.command(f"SAVEP5 {folder}/p1.pgm")
@@ -351,6 +356,18 @@ def test_between_slices(folder):
             check(line.command(change)[0][0] == "3", change)
         found = placement(line, folder / "b.nii")
         check(math.dist(found, expected) < 0.001, f"{found} for {expected}")
+
+
+def test_empty_slice(folder):
+    """A series stays in its place when it is put together anew behind a slice without a position."""
+    write_sagittal(folder, 3)
+    with Server(program, *(str(folder / f"{z}.dcm") for z in range(3))) as server:
+        line = server.line()
+        line.command(f"VOL_PAD {WIDTH} {HEIGHT} 4 0 0 1")
+        before = placement(line, folder / "a.nii")
+        split_and_join(line, 4)
+        found = placement(line, folder / "b.nii")
+        check(math.dist(found, before) < 0.001, f"{found}, not {before}")
 
 
 def test_promises(folder):
