@@ -29,14 +29,14 @@ const double* volume_patient_axes(const voxelfield& volume) {
 }
 
 affine_map world_to_patient(const voxelfield& volume) {
-  const double* const axes = volume_patient_axes(volume);
-  if (axes == volume.turn) return moved_by(vector_of(volume.patient_shift));
+  if (!volume.has_orientation) return moved_by(vector_of(volume.patient_shift));
   double back[9];
   matrix_invert(volume.turn, back);
   if (!std::isfinite(std::accumulate(back, back + 9, 0.0))) return moved_by({0, 0, 0});  // there is no way back
   affine_map map = {.matrix = {}, .offset = vector_of(volume.patient_shift)};
   for (int i = 0; i < 9; ++i) {
-    for (int axis = 0; axis < 3; ++axis) map.matrix[i] += axes[3 * axis + i / 3] * back[i % 3 * 3 + axis];
+    for (int axis = 0; axis < 3; ++axis)
+      map.matrix[i] += volume.orientation[3 * axis + i / 3] * back[i % 3 * 3 + axis];
   }
   return map;
 }
