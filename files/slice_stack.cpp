@@ -137,11 +137,18 @@ void describe_slice(const voxelfield& volume, int z, metadata_copy& slice) {
     slice.set("Dicom/(0028,0030)PixelSpacing", list_of("\\", {size[1], size[0]}));
     slice.set("Dicom/(0020,0032)Image Position (Patient)", list_of("\\", {place.x, place.y, place.z}));
     slice.set("Image/PatientOffset", list_of(" ", {place.x, place.y, place.z}));
+    if (!volume_has_sides(volume)) {  // rows and columns still lead somewhere
+      const double* const axes = volume.orientation;
+      slice.erase("Dicom/(0020,0037)*");
+      slice.set("Dicom/(0020,0037)ImageOrientationPatient",
+                list_of("\\", {axes[0], axes[1], axes[2], axes[3], axes[4], axes[5]}));
+      slice.set("Image/PatientSides", "unknown");
+    }
+  } else {
+    slice.set("Image/PositioninIOPz", std::to_string(z * distance));  // for the order
   }
   const vector3 in_world = voxel_to_world(volume)({0, 0, static_cast<double>(z)});
   slice.set("Image/Offset", list_of(" ", {in_world.x, in_world.y, in_world.z}));
-  // Follows from the position and the directions of rows and columns where there are some.
-  if (!in_mm || !volume_has_sides(volume)) slice.set("Image/PositioninIOPz", std::to_string(z * distance));
   const time_t now = time(nullptr);
   slice.set("Image/InstanceOID", oid_get_new_instance_id());
   slice.set("Image/InstanceDate", oid_get_dicom_date(now));

@@ -2,6 +2,7 @@
 
 import bz2
 import gzip
+import math
 import resource
 import struct
 import sys
@@ -123,6 +124,13 @@ with Server(sys.argv[1]) as server:
     for step in "LOAD -R a.nii", "LOAD -R unknown.nii", "SAVE c.3d32", "LOAD -R c.3d32", "SAVEP5 slices/1.pgm", "LOAD -R slices":
         check(line.command(step)[0][0] == "3", step)
         run("CECHO ${$root.func.mirel.hasSides()}", f"303 O.K. {int('a.nii' in step)}")
+    # Its rows and columns still lead where they did.
+    turned = []
+    for step in "LOAD -R unknown.nii", "VOL_TURN . 0 0 90", "SAVEP5 slices/1.pgm", "LOAD -R slices":
+        check(line.command(step)[0][0] == "3", step)
+        run("SAVEGREY -n b.nii")
+        turned.append(read_nifti((work / "b.nii").read_bytes())[1])
+    check(math.dist(turned[0], turned[1]) > 1 and math.dist(turned[1], turned[3]) < 1e-4, f"{turned}")
     run("LOAD -R a.nii", "303 O.K. File loaded.")
 
     # Merging puts the classes back.
