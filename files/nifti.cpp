@@ -24,7 +24,9 @@ struct nifti_header {
   float pixdim[8] = {};
   float vox_offset = 352;
   float scl_slope = 0, scl_inter = 0;  // a slope of 0: the numbers are as they stand
-  char unused_3[28] = {};
+  char unused_3[3] = {};
+  char units = 0;  // millimetres for everybody
+  char unused_4[24] = {};
   char descrip[80] = {};
   char aux_file[24] = {};
   int16_t qform_code = 0;
@@ -35,10 +37,10 @@ struct nifti_header {
   char magic[4] = {'n', '+', '1', 0};
   char extension[4] = {};
 };
-static_assert(sizeof(nifti_header) == 352 && offsetof(nifti_header, descrip) == 148 &&
-              offsetof(nifti_header, srow) == 280);
+static_assert(sizeof(nifti_header) == 352 && offsetof(nifti_header, units) == 123 &&
+              offsetof(nifti_header, descrip) == 148 && offsetof(nifti_header, srow) == 280);
 
-// Millimetres of a voxel. The format's x runs to the right and its y to the front, ours the other way.
+// In the volume's unit. The format's x runs to the right and its y to the front, ours the other way.
 void set_placement(nifti_header* header, const voxelfield& volume) {
   const double* const axes = volume_patient_axes(volume);
   const vector3 place = world_to_patient(volume)(vector_of(volume.offset));
@@ -71,6 +73,8 @@ int voxel_save_grey_NIFTI(voxelfield* volume, const char* path) {
   for (int i = 0; i < 3; ++i) header.pixdim[i + 1] = static_cast<float>(volume->scale[i]);
   memcpy(header.descrip, volume->name, strnlen(volume->name, sizeof header.descrip));
   set_placement(&header, *volume);
+  constexpr char micrometres = 3;
+  if (volume->metadata && strcmp(volume->metadata->physicalsize_unit, "um") == 0) header.units = micrometres;
   if (voxel_hasHU(volume) && volume->type != VOL_RGB) {
     header.scl_slope = static_cast<float>(volume->metadata->hu_factor);
     header.scl_inter = static_cast<float>(volume->metadata->hu_offset);

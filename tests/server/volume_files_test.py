@@ -99,6 +99,14 @@ with Server(sys.argv[1]) as server:
     run("SAVEGREY -n b.nii")
     check(read_nifti((work / "b.nii").read_bytes()) == (dim, srow, voxels), "NIfTI changed on its way")
 
+    # Sizes of what was seen through a microscope are no millimetres.
+    small = bytearray((work / "a.nii").read_bytes())
+    small[123] = 3
+    (work / "small.nii").write_bytes(small)
+    run("LOAD -R small.nii", "303 O.K. File loaded.")
+    run("SAVEGREY -n b.nii")
+    check((work / "b.nii").read_bytes()[123] == 3 and (work / "a.nii").read_bytes()[123] == 0, "unit")
+
     # Where several voxels became one, files tell the middle of these. The volume itself stays.
     offset = "CECHO ${$root.func.vector.tostring($root.vol.current.offset, 3)}"
     before = line.command(offset)
