@@ -176,7 +176,7 @@ void describe_result(voxelfield* result, const voxelfield& source, int axis, con
   volume_metadata_consolidate(&store, &result->size);
   volume_metadata_set_derived(&store);
   if (axis < 3) volume_merge_voxels(result, axis, origin.step);
-  if (axis == 2) volume_follow_metadata_in_place(result, true);
+  if (axis == 2) volume_follow_metadata_in_place(result);
   update_volume_object(result);
 }
 

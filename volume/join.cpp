@@ -1,6 +1,7 @@
 #include "volume/join.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -98,24 +99,39 @@ void volume_follow_metadata(voxelfield* volume) {
   voxelfield_checkphysicalsize(volume);
 }
 
-void volume_follow_metadata_in_place(voxelfield* volume, bool has_distance) {
-  const voxelfield before = *volume;
+void volume_follow_metadata_in_place(voxelfield* volume) {
   double physicalsize[3];
   std::copy_n(volume->metadata->physicalsize, 3, physicalsize);
-  volume_follow_metadata(volume);
-  std::copy_n(before.offset, 3, volume->offset);
-  // Nor do they know that the volume was turned, or its axes exchanged.
-  if (has_distance || !std::equal(before.turn, before.turn + 9, volume->turn)) {
-    std::copy_n(before.scale, 3, volume->scale);
-    std::copy_n(before.turn, 9, volume->turn);
-    std::copy_n(before.orientation, 9, volume->orientation);
-    std::copy_n(before.patient_shift, 3, volume->patient_shift);
-    volume->has_orientation = before.has_orientation;
-    std::copy_n(physicalsize, 3, volume->metadata->physicalsize);
-  } else {
-    volume_set_patient_place(volume, world_to_patient(before)(vector_of(before.offset)));
-  }
+  voxelfield elsewhere = *volume;  // with the same metadata
+  volume_follow_metadata(&elsewhere);
+  volume->flags = elsewhere.flags;
+  std::copy_n(elsewhere.FrameOfReference, sizeof elsewhere.FrameOfReference, volume->FrameOfReference);
+  std::copy_n(physicalsize, 3, volume->metadata->physicalsize);
   voxelfield_checkphysicalsize(volume);
+}
+
+static vector3 patient_place(const voxelfield& volume) {
+  return world_to_patient(volume)(vector_of(volume.offset));
+}
+
+// From a single slice to the next one, when the other volume is so many slices behind it. 0: nobody knows.
+static vector3 slice_step(const voxelfield& slice, const voxelfield& other, int64_t slices) {
+  if (slices < 1 || slice.size[2] > 1 || !slice.has_orientation || !other.has_orientation) return {};
+  return (1.0 / static_cast<double>(slices)) * (patient_place(other) - patient_place(slice));
+}
+
+// A single slice knows how thick it is, not how far it is to the next one and on which side that lies.
+static void set_slice_step(voxelfield* volume, const vector3& step) {
+  const double* const rows = volume->orientation;
+  const double distance = length(step);
+  const vector3 normal = cross(vector_of(rows), vector_of(rows + 3));
+  if (std::fabs(dot(normal, step)) < 0.1 * distance + 1e-5) return;  // they lie in one plane
+  const vector3 place = patient_place(*volume);
+  const double direction[] = {step.x / distance, step.y / distance, step.z / distance};
+  std::copy_n(direction, 3, volume->orientation + 6);
+  volume->scale[2] = volume->metadata->physicalsize[2] = distance;
+  volume_set_patient_place(volume, place);
+  voxel_make_matrix(volume);
 }
 
 int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int dimension) {
@@ -130,6 +146,9 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
   for (voxelfield* member : members) {
     if (!complete_fields(target, member) || voxel_redim_field(member, dimensions) != 0) return -1;
   }
+  vector3 step = {};
+  if (dimension == 2 && !members.empty())
+    step = slice_step(*target, *members.back(), extent - members.back()->size[2]);
   if (voxel_redim_field(target, dimensions) != 0 || grow(target, dimension, extent) != 0) return -1;
 
   volume_metadata_expand(target->metadata, dimension, 0, first);
@@ -145,7 +164,8 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
     position[dimension] += size;
   }
   volumes_destroy(members);
-  volume_follow_metadata_in_place(target, dimension != 2 || first > 1);
+  volume_follow_metadata_in_place(target);
+  set_slice_step(target, step);
   target->changed |= VOLUME_CHANGED;
   volume_data_changed();
   return 0;
@@ -157,6 +177,7 @@ int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
     return -1;
   }
   const int first = a->size[dimension], size = b->size[dimension];
+  const vector3 step = slice_step(*a, *b, dimension == 2 ? 1 : 0);
   if (grow(a, dimension, int64_t{first} + size) != 0) return -1;
   ef_vector position;
   position[dimension] = first;
@@ -168,7 +189,8 @@ int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
   place_metadata(&copy, dimension, first, size);
   add_metadata(a->metadata, &copy);
   volume_metadata_destroy(&copy);
-  volume_follow_metadata_in_place(a, dimension != 2 || first > 1);
+  volume_follow_metadata_in_place(a);
+  set_slice_step(a, step);
   inherit_flags(a, b);
   a->changed |= VOLUME_CHANGED;
   volume_data_changed();
@@ -212,7 +234,12 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
     voxelfield_destroy(stack);
     return nullptr;
   }
-  inherit_placement(stack, members[0]);
+  const auto depth = [](const voxelfield* member) { return stack_position(member)[2]; };
+  const auto [first, last] = std::ranges::minmax(members, {}, depth);
+  const vector3 step = slice_step(*first, *last, depth(last) - depth(first));
+  inherit_placement(stack, first);
+  // DICOM tells how its files lie. Volumes may lie otherwise by now.
+  const bool is_dicom = first->flags & VOL_NOTLOADED && *metadata_text(first->metadata, "Dicom/(0020,0032)*");
   for (voxelfield* member : members) {
     const ef_vector position = stack_position(member);
     for (int i = 0; i < 8; ++i) {
@@ -225,7 +252,12 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
     inherit_flags(stack, member);
   }
   volumes_destroy(members);
-  volume_follow_metadata(stack);
+  if (is_dicom) {
+    volume_follow_metadata(stack);
+  } else {
+    volume_follow_metadata_in_place(stack);
+    set_slice_step(stack, step);
+  }
   stack->changed = VOLUME_CHANGED;
   return stack;
 }

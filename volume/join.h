@@ -18,6 +18,5 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
 // What the metadata of a volume that was put together say about placement and grey values. Without a word
 // from DICOM it keeps what it has.
 void volume_follow_metadata(voxelfield* volume);
-// The same for one that may have been cut, moved, turned or resampled since: it stays where it lies. Of
-// single slices only the metadata know the distance.
-void volume_follow_metadata_in_place(voxelfield* volume, bool has_distance);
+// Only about grey values: the volume may have been cut, moved, turned or resampled since, and stays there.
+void volume_follow_metadata_in_place(voxelfield* volume);

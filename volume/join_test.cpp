@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "volume/field_testing.h"
+#include "volume/placement.h"
 #include "volume/reshape.h"
 #include "volume/volume_testing.h"
 
@@ -126,6 +127,8 @@ TEST_CASE("a group is stacked by its positions") {
     volume->group = 4;
     volume->type = VOL_RGB;
     volume->offset[0] = 7;
+    volume->turn[0] = volume->turn[4] = -1;
+    volume_metadata_set_var(volume->metadata, "Dicom/(0028,1053)RescaleSlope", "1", nullptr);
     volume->grouppos[3] = m.t;
     volume->grouppos[4] = m.u;
   }
@@ -141,6 +144,7 @@ TEST_CASE("a group is stacked by its positions") {
   CHECK(field_of(stack, "Depth")->plane<uint8_t>(0)[0] == 1);
   CHECK(origin(stack, 1, 2) == "b");
   CHECK((stack->type == VOL_RGB && stack->offset[0] == 7 && stack->group == 0));
+  CHECK((stack->turn[0] == -1 && stack->v2w[4] == -1));  // also where the metadata tells nothing of it
 
   // Along z these would cover each other.
   for (int i = 0; i < 2; ++i) {
@@ -170,6 +174,7 @@ TEST_CASE("slices of a DICOM series get their distance from their positions") {
     volume_metadata_set_var(slice->metadata, "Dicom/(0020,0032)Image Position (Patient)", position.c_str(),
                             nullptr);
     volume_metadata_set_var(slice->metadata, "Dicom/(0028,0030)Pixel Spacing", "0.5\\0.5", nullptr);
+    voxel_getfromvars(slice, 3);
   }
   CHECK(voxel_join_selected_fields(2) == 0);
   CHECK(slices(voxelfieldroot) == "0123");

@@ -306,6 +306,17 @@ def split_and_join(line, count):
     line.command("VOL_SET part_00000")
 
 
+def split_and_group(line, count):
+    """The same, where metadata tell the order."""
+    line.command("VOL_COLLAPSE . piece z SLICE")
+    for z in range(count):
+        value(line, f'$root.vol["piece_0000{z}"].group = 9')
+        value(line, f'$root.func.mirel.meta.set("piece_0000{z}", "Place", "{z}")')
+    line.command("VOL_GROUP cluster 9 9 Place z Order number")
+    check(line.command("VOL_GROUP join 9 9 whole")[0][0] == "3", "VOL_GROUP")
+    line.command("VOL_SET whole")
+
+
 def test_reshaped(folder):
     """Slices that were added, axes that were exchanged and voxels that were merged leave a series where it was, after
     SAVE and LOAD, too."""
@@ -358,16 +369,22 @@ def test_between_slices(folder):
         check(math.dist(found, expected) < 0.001, f"{found} for {expected}")
 
 
-def test_empty_slice(folder):
-    """A series stays in its place when it is put together anew behind a slice without a position."""
-    write_sagittal(folder, 3)
-    with Server(program, *(str(folder / f"{z}.dcm") for z in range(3))) as server:
+def test_joined_slices(folder):
+    """A series stays in its place, and its voxels as large as they were, when it is put together anew: also behind a
+    slice without a position, and when its voxels are no longer those of the files."""
+    (folder / "files").mkdir()
+    write_sagittal(folder / "files", 3)
+    with Server(program) as server:
         line = server.line()
-        line.command(f"VOL_PAD {WIDTH} {HEIGHT} 4 0 0 1")
-        before = placement(line, folder / "a.nii")
-        split_and_join(line, 4)
-        found = placement(line, folder / "b.nii")
-        check(math.dist(found, before) < 0.001, f"{found}, not {before}")
+        for change, count in ((f"VOL_PAD {WIDTH} {HEIGHT} 4 0 0 1", 4), ("VOL_RESAMPLE x -2", 3), ("VOL_RESAMPLE z 2", 6),
+                              ("VOL_TURN . 0 0 90", 3)):
+            line.command(f"LOAD -R {folder}/files")
+            check(line.command(change) == ["301 O.K."], change)
+            before = placement(line, folder / "a.nii")
+            for put_together in split_and_join, split_and_group:
+                put_together(line, count)
+                found = placement(line, folder / "b.nii")
+                check(math.dist(found, before) < 0.001, f"{change}, {put_together.__name__}: {found}, not {before}")
 
 
 def test_promises(folder):

@@ -106,6 +106,13 @@ with Server(sys.argv[1]) as server:
     run("LOAD -R small.nii", "303 O.K. File loaded.")
     run("SAVEGREY -n b.nii")
     check((work / "b.nii").read_bytes()[123] == 3 and (work / "a.nii").read_bytes()[123] == 0, "unit")
+    (work / "small").mkdir()
+    run("SAVEP5 small/1.pgm")
+    run("LOAD -R small", "303 O.K. File loaded.")
+    run("SAVEGREY -n c.nii")
+    check((work / "c.nii").read_bytes()[:148] == (work / "b.nii").read_bytes()[:148], "sizes of its pictures")
+    moved = math.dist(*(read_nifti((work / name).read_bytes())[1] for name in ("b.nii", "c.nii")))
+    check(moved < 1e-4, f"its pictures lie elsewhere: {moved}")
 
     # Where several voxels became one, files tell the middle of these. The volume itself stays.
     offset = "CECHO ${$root.func.vector.tostring($root.vol.current.offset, 3)}"
