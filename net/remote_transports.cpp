@@ -311,6 +311,7 @@ class shared_socket {
   }
   shared_socket(const shared_socket&) = delete;
   shared_socket& operator=(const shared_socket&) = delete;
+  bool is_open() const { return socket_ >= 0; }
   void send(std::string_view datagram, const sockaddr_storage& peer, socklen_t length) const {
     sendto(socket_, datagram.data(), datagram.size(), MSG_DONTWAIT | MSG_NOSIGNAL,
            reinterpret_cast<const sockaddr*>(&peer), length);
@@ -406,6 +407,7 @@ bool remote_view_datagram(tcp_connection* listener, std::string_view datagram, c
   if (!listener->role) {
     auto role = std::make_unique<listening>();
     role->answers = std::make_shared<shared_socket>(listener->socket);
+    if (!role->answers->is_open()) return true;  // too many files are open, as yet
     listener->role = std::move(role);
   }
   const socket_handle answers = static_cast<listening&>(*listener->role).answers;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -345,8 +346,7 @@ std::vector<viewer_handle> present_viewers() {
   return present;
 }
 
-void serve_viewers() {
-  bell_listener listener(&picture_flushed);
+void serve_viewers(const std::unique_ptr<bell_listener>& listener) {
   sender all;
   for (;;) {
     {
@@ -360,7 +360,7 @@ void serve_viewers() {
       debug_printf(log_system, LOG_SEV_ERROR, "Marigold: %s\n", problem.what());
       wait.at_most(1);
     }
-    listener.wait(wait.full_sockets, wait.milliseconds());
+    listener->wait(wait.full_sockets, wait.milliseconds());
   }
 }
 
@@ -511,9 +511,11 @@ viewer_handle remote_viewer_add(const session_ptr& session, std::unique_ptr<view
   {
     const std::lock_guard guard(mutex);
     if (ending) return nullptr;
+    // Made here, where it matters to this viewer alone when there is no descriptor left for it.
+    if (!server.joinable())
+      server = std::thread(serve_viewers, std::make_unique<bell_listener>(&picture_flushed));
     viewers.push_back(who);
     has_viewers = true;
-    if (!server.joinable()) server = std::thread(serve_viewers);
   }
   follow_windows();
   return who;

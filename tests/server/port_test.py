@@ -185,8 +185,7 @@ def no_memory_left(server):
     wait_until(lambda: f":{server.port:04X} " in open("/proc/net/udp", encoding="ascii").read(), "datagrams are not taken")
     server.line().command("CECHO a")
     pid = server.process.pid
-    status = open(f"/proc/{pid}/status", encoding="ascii").read()
-    size = int(status.partition("VmSize:")[2].split()[0]) << 10
+    size = server.address_space()
     if size > 1 << 40:
         return  # sanitizers take all addresses, and end a program that gets no more
     line = server.line()

@@ -6,6 +6,7 @@ import collections
 import os
 import pathlib
 import re
+import resource
 import shutil
 import struct
 import sys
@@ -89,6 +90,22 @@ def many_guesses(server, session):
             viewer.wait_for(lambda: viewer.pixels, "a picture")
 
 
+def no_descriptor_left(program):
+    """The first viewer comes while no more files can be opened. The program goes on, and serves the next one."""
+    with Server(program) as server:
+        session = bytes.fromhex(re.match("300 ([0-9a-f]{32}) ", server.line().reply("SESSION_SHOW"))[1])
+        if server.address_space() > 1 << 40:
+            return  # sanitizers need descriptors to look at an object, and take it for a wrong one without
+        pid = server.process.pid
+        limits = resource.prlimit(pid, resource.RLIMIT_NOFILE)
+        resource.prlimit(pid, resource.RLIMIT_NOFILE, (3, limits[1]))
+        with RemoteViewer(server.port, session) as early:
+            early.receive()
+        resource.prlimit(pid, resource.RLIMIT_NOFILE, limits)
+        with RemoteViewer(server.port, session) as viewer:
+            viewer.wait_for(lambda: viewer.arrived, "an answer")
+
+
 def many_viewers(server, session):
     """All who watch by datagrams, or did until they vanished, share one socket."""
     for _ in range(10):
@@ -164,6 +181,7 @@ def main():
         many_viewers(server, bytes.fromhex(session))
         websocket_library(server, {"Cookie": f"session{server.port:05d}={session}"})
         browser_page(server, line, session)
+    no_descriptor_left(program)
 
 
 main()

@@ -174,6 +174,11 @@ class Server:
         """The exit code of a server that was told to end."""
         return self.process.wait(TIMEOUT)
 
+    def address_space(self):
+        """Its size in bytes; of a program with sanitizers nearly all that there is."""
+        status = open(f"/proc/{self.process.pid}/status", encoding="ascii").read()
+        return int(status.partition("VmSize:")[2].split()[0]) << 10
+
     def error_text(self):
         self.errors.seek(0)
         return self.errors.read().decode("latin-1")
