@@ -106,7 +106,10 @@ int voxel_save_scenery_3D_file(voxelfield* volume, view* where, FILE* stream, in
   }
   const as_differences differences(volume, options & SAVE_DIFFERENCES);
   ef_vector size = volume->size;
-  if (options & SAVE_SOURCE && !source_picture_size(*volume, &size[0], &size[1])) return -1;
+  if (options & SAVE_SOURCE &&
+      (!*metadata_text(volume->metadata, "Data/Path") || !source_picture_size(*volume, &size[0], &size[1]))) {
+    return -1;
+  }
   const bool headers_only = options & SAVE_HEADERS;
   write_sizes(stream, dimensions, size, headers_only);
   volume_stamp_metadata(volume, where);

@@ -349,9 +349,12 @@ def test_exchanged(folder):
         line = server.line()
         line.command("VOL_SWAP x z")
         before = greys(line, folder / "grey")
-        for command in "LOAD_SLICES", f"SAVE -s {folder}/slices":
+        line.command(f"SAVE {folder}/saved")
+        for command in "LOAD_SLICES", f"SAVE -s {folder}/saved":
             check(line.command(command)[0][:3] == "504", command)
-        check(greys(line, folder / "grey") == before, "other voxels")
+        for step in "CECHO", f"LOAD -R {folder}/saved":
+            line.command(step)
+            check(greys(line, folder / "grey") == before, f"{step}: other voxels")
 
 
 def test_between_slices(folder):
