@@ -34,6 +34,12 @@ def brightness(picture, x, y):
     return sum(picture[row][3 * column:3 * column + 3]) // 3
 
 
+def width(picture):
+    """Of what the upper half shows."""
+    lit = {x // 3 for row in picture[:len(picture) // 2] for x, level in enumerate(row) if level > 60}
+    return max(lit) - min(lit) if lit else 0
+
+
 # A ball of flesh with a bone in front, above and to the patient's right, and labels in its place.
 def ct(x, y, z):
     inside = (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 225
@@ -156,6 +162,9 @@ def main():
         ball, cut = picture_now(), show("axial")
         check(brightness(ball, 0.5, 0.5) > 60 and brightness(ball, 0.1, 0.9) < 30, "no ball")
         check(brightness(cut, 0.5, 0.5) > 60 and cut[100][300:303] != cut[100][30:33], "no marks in a slice")
+        for kind in "Zemtal", "Class", "gradlite":
+            ball = show(kind, "type")
+            check(brightness(ball, 0.5, 0.5) > brightness(ball, 0.4, 0.4) + 10 and brightness(ball, 0.1, 0.9) < 30, f"{kind}: no lit ball")
 
         # Who chooses a renderer of planes by command gets the slice from before the body, too.
         line.command(f"LOAD {folder}/ct.nii")
@@ -187,7 +196,24 @@ def main():
         for place in (".", "/renderer/current/x"):
             check(line.command(f"FIELD_SHOWLINK {place}") == ["303-List follows:", "303 End of List."], f"a link is left: {place}")
         check(not any("_" in field for field in line.command("FIELD_SHOW .")), "a field is left")
+        # All labels have surfaces, the first as well as the last, and so have a mask and both ends of a map, here of the
+        # highest and lowest numbers that there are.
+        for name, grey in (("mask", lambda x, y, z: int(labels(x, y, z) > 0)),
+                           ("ends", lambda x, y, z: 0 if not labels(x, y, z) else 32767 if x > 20 else -32768)):
+            with open(f"{folder}/{name}.nii", "wb") as file:
+                file.write(nifti(40, grey))
+        for name in "labels", "mask", "ends":
+            line.command(f"LOAD {folder}/{name}.nii")
+            whole = width(show("body"))
+            for kind, modes in {"Class": ["VR"], "gradlite": ["VR"], "Zemtal": ["XYZ", "GRY"], "Grey": ["KES", "Z-Shade", "VR"]}.items():
+                show(kind, "type")
+                for mode in modes:
+                    seen = width(show(mode, "mode"))
+                    check(abs(seen - whole) < 0.2 * whole, f"{name}, {kind} {mode}: {seen} pixels wide, not {whole}")
+
         # The brightest greys of flesh and of a bone behind it differ.
+        line.command(f"LOAD {folder}/ct.nii")
+        show("Grey", "type")
         picture = show("MAP", "mode")
         check(60 < brightness(picture, 0.5, 0.6) < 200, "a silhouette")
 
