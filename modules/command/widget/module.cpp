@@ -70,8 +70,15 @@ ggi_widget* make_text(command_call& call) {
   return call.answered() ? nullptr : ggiWidgetCreateText(text.c_str(), columns, most);
 }
 
+// A picture of the shared data by its name there, or a path.
+std::string find_picture(const std::string& name) {
+  char path[1024];
+  const std::string shared = "images/widget/" + name;
+  return getfilepath(shared_data_path, shared.c_str(), R_OK, path, sizeof path) ? path : name;
+}
+
 ggi_widget* make_image(command_call& call) {
-  const std::string path = call.word(1023, "file");
+  const std::string path = find_picture(call.word(1023, "file"));
   if (call.answered()) return nullptr;
   ggi_colorframe* picture = ggi_colorframe_read_png(path.c_str());
   if (!picture) picture = ggi_colorframe_read_ppm(path.c_str());
@@ -110,7 +117,7 @@ ggi_widget* make_waitbar(command_call& call) {
 }
 
 ggi_widget* make_busy(command_call& call) {
-  const std::string path = call.word(1023, "file"), tag = read_text(call);
+  const std::string path = find_picture(call.word(1023, "file")), tag = read_text(call);
   if (call.answered()) return nullptr;
   ggi_widget* const made = ggiWidgetCreateMRWaitimage(tag.c_str(), path.c_str());
   if (!made) call.fail("The picture cannot be read.");
@@ -125,13 +132,6 @@ ggi_widget* make_timer(command_call& call) {
 ggi_widget* make_trigger(command_call& call) {
   const int rearm = call.int_in(0, 1, "rearm=0..1", 0);
   return call.answered() ? nullptr : ggiWidgetCreateTriggerWidget(rearm);
-}
-
-// A picture of the shared data by its name there, or a path.
-std::string find_picture(const std::string& name) {
-  char path[1024];
-  const std::string shared = "images/widget/" + name;
-  return getfilepath(shared_data_path, shared.c_str(), R_OK, path, sizeof path) ? path : name;
 }
 
 constexpr ggi_color white = {0xffff, 0xffff, 0xffff, 0xffff}, black = {0, 0, 0, 0xffff};
