@@ -240,7 +240,7 @@ def share(browser, server):
     }""")
     for name in ("ball.nii", "another.nii"):
         (server.work / name).write_bytes(nifti(24, ball))
-    line.command("LOAD ./ball.nii")
+    line.command("LOAD ball.nii")
     browser.run("""(async () => {
       const time = milliseconds => new Promise(done => setTimeout(done, milliseconds));
       await time(2000);

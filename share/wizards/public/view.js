@@ -58,12 +58,16 @@ export class View {
       greys: `${volume}.type == 1 && !$root.scan.surfaces`,  // and neither colours nor directions
       placed: "$root.func.mirel.hasSides()",
     };
-    const values = await evaluate(`${volume}.name`, `${volume}.meta.physicalsize.unit`, "$root.func.mirel.HUunit()",
+    const known = name => `$root.func.mirel.meta.get(, "${name}")`;
+    const values = await evaluate(`${volume}.name`, known("Dicom/(0008,103e)*"), known("Data/Path"),
+                                  `${volume}.meta.physicalsize.unit`, "$root.func.mirel.HUunit()",
                                   ...Object.values(expressions));
     if (!values) return null;
-    const [name, unit, greyUnit, ...texts] = values;
+    const [name, series, path, unit, greyUnit, ...texts] = values;
+    // LOAD gives this name to what it finds in the folder where the program was started.
+    const title = /^Loader(_\d+)?$/.test(name) ? series.trim() || path.replace(/.*\//, "") || name : name;
     const numbers = texts.map(text => text.split(" ").map(Number));
-    return {volume: name, unit, greyUnit, ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
+    return {volume: name, title, unit, greyUnit, ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
   }
 
   // What the picture shows at a pixel; null where it shows nothing.

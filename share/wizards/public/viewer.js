@@ -336,7 +336,7 @@ async function refresh() {
     return refresh();
   }
   size = [state.width[0], state.height[0]];
-  main.querySelector("h1").textContent = state.volume || "No volume";
+  main.querySelector("h1").textContent = state.title || "No volume";
   main.querySelector("header p").textContent = state.volume ? describe(state) : "LOAD and the name of a file bring one.";
   page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
   volume = null;
