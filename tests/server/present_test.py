@@ -102,6 +102,7 @@ def greys_fit(line, folder):
             check(least <= found <= most, f"{name}: {end} {found}")
         middle = numbers(line, *(f"$root.func.mirel.globaltolocalmove($root.view.Main.cam.pos).{axis}" for axis in "xyz"))
         check(middle[0] > 0 and middle[2] >= 0, f"{name}: looks at {middle}")  # not past the volume
+        check(abs(middle[2] % 1 - 0.5) < 0.01, f"{name}: looks between slices at {middle}")
 
 
 def main():

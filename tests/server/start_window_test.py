@@ -47,9 +47,9 @@ with Server(sys.argv[1]) as server:
     # In slices the wheel and arrows lead to others, the left button moves them, the right one sets their greys.
     line.command("! generic/view/present axial")
     greys = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow.min"
-    for events, changed in ((["MRELATIVE 0 0 0 -1"], "$root.view.Main.cam.pos.z"),
-                            (["KCLICK 57394"], "$root.view.Main.cam.pos.z"),
+    for events, changed in ((["MRELATIVE 0 0 0 1"], "$root.view.Main.cam.pos.z"),
                             (["KCLICK 57399"], "$root.view.Main.cam.pos.z"),
+                            (["KCLICK 57394"], "$root.view.Main.cam.pos.z"),
                             (["MPRESS left", "MMOVE 120 140", "MRELEASE left"], "$root.view.Main.cam.pos.x"),
                             (["MPRESS right", "MMOVE 150 170", "MRELEASE right"], greys)):
         before, zoom, direction = value(changed), value("$root.view.Main.zoom"), vector("dir")
