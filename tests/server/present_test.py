@@ -155,6 +155,11 @@ def main():
         for kind, macro, opacity in (("Class", "type", "0"), ("Grey", "type", "0"), ("3d", "present", "65535")):
             show(kind, macro)
             check(value(line, organ) == opacity, f"{kind}: {value(line, organ)}")
+        # Marks on air, as in lungs, are seen as well.
+        line.command("MARKCC 1-255 0")
+        line.command("MARKC_CUBE i 15 35 15 25 39 25 0 2")
+        marked = brightness(show("3d"), 0.3, 0.57)
+        check(marked > 50, f"marks on air are black: {marked}")
 
         # A ball that is marked in a new volume, without any greys.
         line.command("VOL_ADD marks 40 40 40")
