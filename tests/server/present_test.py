@@ -91,9 +91,13 @@ def greys_fit(line, folder):
         for time in range(8):
             dicom.write(folder / name / f"{time}.dcm", [pixel * (later if time else first) // 4 for pixel in pixels], 8, 8, time,
                         signed=True, g0018_1060=float(time), g0020_0032=[0.0, 0.0, 0.0], g0020_0037=[1.0, 0, 0, 0, 1.0, 0])
+    # What was marked in a CT, in its place.
+    (folder / "marks").mkdir()
+    dicom.write(folder / "marks" / "0.dcm", [int(i > 30) for i in range(64)], 8, 8, 0, g0008_0060="CT")
     for name, darkest, brightest in (("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
                                      ("series", (40, 40), (459, 459)), ("diffusion", (0, 0), (1063, 1063)),
-                                     ("uptake", (0, 0), (1063, 1063)), ("changes", (-400, -400), (400, 400))):
+                                     ("uptake", (0, 0), (1063, 1063)), ("changes", (-400, -400), (400, 400)),
+                                     ("marks", (0, 0), (1, 1))):
         line.command(f"LOAD {folder}/{name}")
         line.command("! generic/view/present axial")
         window = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow"
