@@ -165,6 +165,14 @@ def main():
         marked = brightness(show("3d"), 0.3, 0.57)
         check(marked > 50, f"marks on air are black: {marked}")
 
+        # Deep inside a large body the glass is clearer.
+        for command in ("VOL_ADD deep 160 160 160", "MARKC_SPHERE i 80 80 80 70 70 70 0 1", "MARKGC 1 500", "MARKCC 1 0",
+                        "MARKC_SPHERE i 80 80 80 15 15 15 0 2"):
+            line.command(command)
+        picture = show("3d")
+        organ, glass = brightness(picture, 0.5, 0.5), brightness(picture, 0.35, 0.5)
+        check(organ > glass + 80, f"an organ like the glass before it: {organ}, {glass}")
+
         # A ball that is marked in a new volume, without any greys.
         line.command("VOL_ADD marks 40 40 40")
         check(not any(map(any, show("3d"))), "something shows of an empty volume")
