@@ -164,6 +164,8 @@ def main():
         line.command("MARKC_CUBE i 15 35 15 25 39 25 0 2")
         marked = brightness(show("3d"), 0.3, 0.57)
         check(marked > 50, f"marks on air are black: {marked}")
+        for mode in "Z-Shade", "Akku-ZSH", "KES":
+            check(max(map(max, show(mode, "mode"))) > 100, f"marks are black in {mode}")
 
         # Deep inside a large body the glass is clearer.
         for command in ("VOL_ADD deep 160 160 160", "MARKC_SPHERE i 80 80 80 70 70 70 0 1", "MARKGC 1 500", "MARKCC 1 0",
@@ -216,18 +218,22 @@ def main():
         check(not any("_" in field for field in line.command("FIELD_SHOW .")), "a field is left")
         # All labels have surfaces, the first as well as the last, and so have a mask and both ends of a map, here of the
         # highest and lowest numbers that there are.
-        for name, grey in (("mask", lambda x, y, z: int(labels(x, y, z) > 0)),
+        for name, grey in (("mask", lambda x, y, z: int(labels(x, y, z) > 0)), ("raised", lambda x, y, z: phantom(x, y, z) + 20000),
                            ("ends", lambda x, y, z: 0 if not labels(x, y, z) else 32767 if x > 20 else -32768)):
             with open(f"{folder}/{name}.nii", "wb") as file:
                 file.write(nifti(40, grey))
-        for name in "labels", "mask", "ends":
+        for name, tones in {"labels": ["MAP"], "mask": ["MAP"], "ends": [], "raised": ["MAP"]}.items():
             line.command(f"LOAD {folder}/{name}.nii")
             whole = width(show("body"))
-            for kind, modes in {"Class": ["VR"], "gradlite": ["VR"], "Zemtal": ["XYZ", "GRY"], "Grey": ["KES", "Z-Shade", "VR"]}.items():
+            for kind, modes in {"Class": ["VR"], "gradlite": ["VR"], "Zemtal": ["XYZ", "GRY"],
+                                "Grey": ["KES", "Z-Shade", "Akku-ZSH", "Gradient", "VR", *tones]}.items():
                 show(kind, "type")
                 for mode in modes:
-                    seen = width(show(mode, "mode"))
+                    picture = show(mode, "mode")
+                    seen = width(picture)
                     check(abs(seen - whole) < 0.2 * whole, f"{name}, {kind} {mode}: {seen} pixels wide, not {whole}")
+                    check(mode != "Gradient" or all(row[x] >= row[x + 2] for row in picture for x in range(0, len(row), 3)),
+                          f"{name}: light in all colours")
 
         # The brightest greys of flesh and of a bone behind it differ.
         line.command(f"LOAD {folder}/ct.nii")
@@ -242,6 +248,11 @@ def main():
         show("Grey", "type")
         for mode in "Gradient", "GaussInt":
             check(brightness(show(mode, "mode"), 0.5, 0.5) > 60, f"{mode}: no surface")
+        # So do those of a series.
+        for command in ("VOL_ADD series 40 40 40 2", "MARKC_SPHERE i 20 20 20 10 10 10 0 1", "MARKGC_NOISE 200 400 1", "MARKCC 1 0"):
+            line.command(command)
+        show("body")
+        check(max(map(max, show("Akku-ZSH", "mode"))) > 100, "no relief of a series")
 
         # Directions that a slice got since it was looked at are known to whoever wants to see them: the page tells of none else.
         show("axial")
