@@ -225,7 +225,7 @@ def main():
         for name, tones in {"labels": ["MAP"], "mask": ["MAP"], "ends": [], "raised": ["MAP"]}.items():
             line.command(f"LOAD {folder}/{name}.nii")
             whole = width(show("body"))
-            for kind, modes in {"Class": ["VR"], "gradlite": ["VR"], "Zemtal": ["XYZ", "GRY"],
+            for kind, modes in {"Class": ["VR"], "gradlite": ["VR"], "Zemtal": ["XYZ", "GRY", "VFG"],
                                 "Grey": ["KES", "Z-Shade", "Akku-ZSH", "Gradient", "VR", *tones]}.items():
                 show(kind, "type")
                 for mode in modes:
