@@ -235,6 +235,15 @@ def main():
                     check(mode != "Gradient" or all(row[x] >= row[x + 2] for row in picture for x in range(0, len(row), 3)),
                           f"{name}: light in all colours")
 
+        # Colours, too, are seen on black, whatever mode somebody chooses.
+        for command in ("VOL_ADD colours 40 40 40", "MARKC_SPHERE i 20 20 20 10 10 10 0 200", "CECHO ${$root.vol.current.type = 2}"):
+            line.command(command)
+        show("body")
+        for kind, mode in (("Grey", "Z-Shade"), ("Zemtal", "XYZ")):
+            show(kind, "type")
+            row = show(mode, "mode")[100]
+            check(row[300] > 150 and not any(row[301:303]), f"{kind} {mode}: {list(row[300:303])} instead of red")
+
         # The brightest greys of flesh and of a bone behind it differ.
         line.command(f"LOAD {folder}/ct.nii")
         show("Grey", "type")

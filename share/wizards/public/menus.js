@@ -11,6 +11,7 @@ const others = {
 };
 const inGrey = "This mode needs the renderer Grey.";
 const inColours = "This mode shows stored colours or directions; this volume holds grey values.";
+const noColours = "Stored colours need the renderer Grey.";
 
 // The heights that reliefs and contours begin at are beyond the values of some types.
 const needsGrey = (type, mode) =>
@@ -32,13 +33,12 @@ function fill(menu, names, chosen) {
 // The types of renderers and the modes of the one that draws the current view.
 export async function fillMenus(types, modes) {
   const [typeList, modeList, now] = await run(["$type = RENDERER_TYPE", "$mode = RENDERER_MODE",
-                                               "CECHO =${$type}/${$mode}"]) ?? ["", "", ""];
-  const [, type, mode] = now.match(/=(.*)\/(.*)/) ?? [];
+                                               "CECHO =${$type}/${$mode}/${$root.vol.current.type}"]) ?? ["", "", ""];
+  const [, type, mode, kind] = now.match(/=(.*)\/(.*)\/(.*)/) ?? [];
   const names = namesIn(typeList).sort((a, b) => (a in others) - (b in others));
   fill(types, names, names.indexOf(type));
   fill(modes, namesIn(modeList), namesIn(modeList).indexOf(mode));
-  for (const option of modes.options) {
-    option.disabled = needsGrey(type, option.text);
-    option.title = option.disabled ? inGrey : "";
-  }
+  const offer = (option, reason) => Object.assign(option, {disabled: Boolean(reason), title: reason || ""});
+  for (const option of types.options) offer(option, kind > 1 && ["Class", "gradlite"].includes(option.text) && noColours);
+  for (const option of modes.options) offer(option, needsGrey(type, option.text) && inGrey);
 }
