@@ -244,6 +244,15 @@ def main():
             row = show(mode, "mode")[100]
             check(row[300] > 150 and not any(row[301:303]), f"{kind} {mode}: {list(row[300:303])} instead of red")
 
+        # What looks through several slices sees the only one, too.
+        dicom.write(f"{folder}/single.dcm", list(range(1600)), 40, 40, 0, g0028_0030=[1.0, 1.0])
+        line.command(f"LOAD {folder}/single.dcm")
+        line.command("! generic/load/listed")
+        single = show("axial")
+        check(brightness(single, 0.5, 0.75) > 100, "no picture")
+        for mode in "MIP", "MiIP":
+            check(show(mode, "mode") == single, f"{mode} of a single picture")
+
         # The brightest greys of flesh and of a bone behind it differ.
         line.command(f"LOAD {folder}/ct.nii")
         show("Grey", "type")

@@ -261,7 +261,7 @@ function setSlab() {
 }
 
 function paintSlab() {
-  page["slab-text"].textContent = Number(page.slab.value) ? `${rounded(Number(page.slab.value))} ${volume.unit}` : "one slice";
+  page["slab-text"].textContent = `${page.slab.value} ${volume.unit}`;
 }
 
 function paintTime() {
@@ -278,10 +278,6 @@ async function draw(what, name) {
   view.finish();
   await refresh().catch(() => {});
   page.mode.disabled = false;
-  // What looks through several slices needs some to look through.
-  if (page["slab-row"].hidden || Number(page.slab.value)) return;
-  page.slab.value = page.slab.max / 10;
-  setSlab();
 }
 
 // ---- What the program knows ----
@@ -307,7 +303,7 @@ function paintControls(state) {
   page.cut.value = cut ? (cut - camera.distance + volume.radius) / (2 * volume.radius) : 0;
   paintCut();
   page.slab.max = Math.ceil(volume.radius);
-  page.slab.value = camera.flat && state.slab[0] < 1e6 ? state.slab[0] : 0;
+  [page.slab.value] = state.slab;
   paintSlab();
   page.time.max = state.times[0] - 1;
   [page.time.value] = state.time;
