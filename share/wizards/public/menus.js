@@ -13,9 +13,9 @@ const inGrey = "This mode needs the renderer Grey.";
 const inColours = "This mode shows stored colours or directions; this volume holds grey values.";
 const noColours = "Stored colours need the renderer Grey.";
 
-// The heights that reliefs and contours begin at are beyond the values of some types.
+// The heights that reliefs and contours begin at are beyond the values of some types, and densities have no greys to add.
 const needsGrey = (type, mode) =>
-  ["Class", "gradlite"].includes(type) && ["Z-Shade", "Akku-ZSH", "KES", "KE"].includes(mode);
+  ["Class", "gradlite"].includes(type) && ["Z-Shade", "Akku-ZSH", "KES", "KE"].includes(mode) || type === "Class" && mode === "ADD";
 
 // What to do about a picture that shows nothing, or greys in colours that mean nothing; else undefined.
 export function adviceFor(type, mode, nothing, greys) {
