@@ -219,7 +219,7 @@ def share(browser, server):
         shape = "$root.view.Main.size.x * 1000 / $root.view.Main.size.y"
         wait_until(lambda: numbers(line, shape) == [width * 1000 // height], f"never {width} x {height}")
 
-    with Browser(500, 700) as narrow:
+    with Browser(500, 557) as narrow:
         log_in(narrow, server)
         wait_for_shape(narrow)
         browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=1, y=690)
@@ -347,7 +347,7 @@ def lying(browser, server):
 
 def watcher(server):
     """Who may only watch sees the picture, and nothing to change it with."""
-    with Browser(600, 500) as guest:
+    with Browser(600, 357) as guest:
         open_session(guest, server, "SESSION_ADD -v guest")
         guest.wait_for("document.querySelector('main') && !document.querySelector('main').hidden")
         guest.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
@@ -357,7 +357,7 @@ def watcher(server):
 
 def late(binary):
     """What was loaded before anybody watched is shown as suits it, too."""
-    with Server(binary) as server, Browser(600, 500) as browser:
+    with Server(binary) as server, Browser(600, 357) as browser:
         server.line().command("LOAD data/letters.3d32")
         open_session(browser, server, "SESSION_SHOW")
         browser.wait_for("document.querySelector('#type')?.selectedOptions[0]?.text === 'Greyplane'")
@@ -371,7 +371,7 @@ def late(binary):
 
 def main():
     endless = {"for_ever": ": again\nCECHO x\nGOTO again\n"}
-    with Server(sys.argv[1], sample=True, macros=endless) as server, Browser(1000, 700) as browser:
+    with Server(sys.argv[1], sample=True, macros=endless) as server, Browser(1000, 557) as browser:
         look(browser, server)
         late_pictures(browser, server)
         slices(browser, server)

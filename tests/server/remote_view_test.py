@@ -134,7 +134,7 @@ def websocket_library(server, cookie):
 
 
 def browser_page(server, line, session):
-    with Browser(800, 600) as browser:
+    with Browser(800, 457) as browser:
         browser.open(f"http://127.0.0.1:{server.port}/wizards/window.html?session{server.port:05d}={session}")
         for color in ("ff8000", "0080ff"):
             line.command(f"PAINT_WINDOW main 200 100 {int(color, 16)}")

@@ -1,6 +1,6 @@
 """Drives a Chromium without a window over its debugging port.
 
-    with Browser(1280, 800) as browser:
+    with Browser(1280, 800) as browser:       # the size of the page
         browser.open("http://127.0.0.1:8034/")
         browser.run("document.title")         # the value of a script; promises are awaited
         browser.drag((100, 100), (300, 100))
@@ -71,6 +71,8 @@ class Browser:
              "about:blank"], stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         try:
             self.connect()
+            # The window also holds a bar that warns when there is no sandbox, as for root.
+            self.call("Emulation.setDeviceMetricsOverride", width=width, height=height, deviceScaleFactor=1, mobile=False)
         except BaseException:
             self.close()
             raise
