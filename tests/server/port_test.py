@@ -122,7 +122,8 @@ def unread_replies(server):
 
 
 def thousand_connections(server):
-    open_ones = [connect(server) for _ in range(500)]
+    most = min(500, resource.getrlimit(resource.RLIMIT_NOFILE)[0] // 2)  # both ends may be as poor in descriptors
+    open_ones = [connect(server) for _ in range(most)]
     for number, connection in enumerate(open_ones):
         if number % 2:
             connection.sendall(b"GET /Telnet HTTP/1.1\r\n\r\nCOOK")
