@@ -1,5 +1,6 @@
 """Options, exit codes, the personality's scripts, and the greeting at a terminal."""
 
+import gzip
 import http.client
 import os
 import pty
@@ -95,17 +96,28 @@ def test_exit_codes(directory):
 
 def test_closed_standard_files(directory):
     """What is written to them must not end up in a file that gets their number."""
-    line = f"exec {program} -q -H 127.0.0.1 -P {free_port()} -b 'SPAWNPROCESS ls -l /proc/$PPID/fd >open' <&- >&- 2>&-"
+    line = f"exec \"$0\" -q -H 127.0.0.1 -P {free_port()} -b 'SPAWNPROCESS ls -l /proc/$PPID/fd >open' <&- >&- 2>&-"
     path = os.path.join(directory, ".mirel/share/macros/zemtal/default/startup")
     os.makedirs(os.path.dirname(path), exist_ok=True)
     with open(path, "w", encoding="latin-1") as macro:
         macro.write("QUITPROGRAM 0\n")
-    subprocess.run(["sh", "-c", line], cwd=directory, env={"PATH": os.environ["PATH"], "HOME": directory},
+    subprocess.run(["sh", "-c", line, program], cwd=directory, env={"PATH": os.environ["PATH"], "HOME": directory},
                    timeout=TIMEOUT, check=True)
     os.remove(path)
     with open(os.path.join(directory, "open"), encoding="latin-1") as listing:
         text = listing.read()
     check(all(f" {number} -> /dev/null\n" in text for number in range(3)), text)
+
+
+def test_sample(directory):
+    """Without files the program shows one of its own, whatever the way to it is called."""
+    path = os.path.join(directory, ".mirel/share/samples/head.3d32.gz")
+    os.makedirs(os.path.dirname(path))
+    with open(path, "wb") as sample:
+        sample.write(gzip.compress(b"3D32\n5 1 1\n\n" + bytes(20)))
+    code, output = batch("${$root.vol.current.name} ${$root.vol.current.size.x}", directory=directory)
+    check(code == 0 and ":Head 5\n" in output, f"{code} {output}")
+    os.remove(path)
 
 
 def test_working_directory(directory):
@@ -170,7 +182,7 @@ def test_greeting(directory):
         process.wait()
 
 
-with tempfile.TemporaryDirectory() as folder:
+with tempfile.TemporaryDirectory(prefix="zemtal test ") as folder:
     test_options_that_end_the_program(folder)
     test_worker_count(folder)
     test_log_options(folder)
@@ -180,5 +192,6 @@ with tempfile.TemporaryDirectory() as folder:
     test_exit_codes(folder)
     test_greeting(folder)
     test_closed_standard_files(folder)
+    test_sample(folder)
     test_working_directory(folder)
     test_personality_scripts(folder)
