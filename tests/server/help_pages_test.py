@@ -3,6 +3,7 @@
 import os
 import pathlib
 import re
+import shlex
 import subprocess
 import sys
 import textwrap
@@ -81,7 +82,8 @@ with Server(program) as server:
 # The module of the guide can be built as it says, and brings its command.
 server = Server(program)
 (server.work / "stretch.cpp").write_text(script(pages / "MODULES.txt", "// "))
-build = script(pages / "MODULES.txt", "mkdir").replace("/path/to/sources", str(pathlib.Path(__file__).parents[2]))
+sources = shlex.quote(str(pathlib.Path(__file__).parents[2]))
+build = script(pages / "MODULES.txt", "mkdir").replace("/path/to/sources", sources)
 subprocess.run(["sh", "-ec", build], cwd=server.work, env={**os.environ, "HOME": str(server.home)}, check=True)
 with server:
     line = server.line()

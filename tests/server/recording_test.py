@@ -4,7 +4,7 @@ import pathlib
 import shutil
 import sys
 
-from zemtal_server import DATA, Server, check, wait_until
+from zemtal_server import Server, check, wait_until
 
 program = pathlib.Path(sys.argv[1]).resolve()
 server = Server(program)
@@ -13,7 +13,7 @@ modules.mkdir(parents=True)
 shutil.copy(program.parents[2] / "fixtures/modules/save/recorder.so", modules)
 with server:
     line = server.line()
-    line.command("LOAD " + str(DATA / "letters.3d32"))
+    line.command("LOAD data/letters.3d32")
     check("300- pictures:view - PPM files of views" in line.command("HELP SAVE"), "the plug-in is not listed")
     for command in "VIEW_ADD left/right", "WINDOW_ADD Pair 40 30", "WIDGET_VIEW -w Pair 0 0 0 0 pair left/right":
         line.command(command)

@@ -3,7 +3,7 @@
 import sys
 
 from volumes import numbers
-from zemtal_server import DATA, Server, check, wait_until
+from zemtal_server import Server, check, wait_until
 
 with Server(sys.argv[1]) as server:
     line = server.line()
@@ -15,7 +15,7 @@ with Server(sys.argv[1]) as server:
     _, _, picture = server.request("GET", "/View/PNG/1/ByPos/Main/0/0/0", headers=cookie)
     check(int.from_bytes(picture[16:20], "big") == 500, "the first command does not choose the view's size")
 
-    line.command("LOAD " + str(DATA / "letters.3d32"))
+    line.command("LOAD data/letters.3d32")
 
     def value(expression):
         return line.command(f"CECHO ${{{expression}}}")[0].removeprefix("303 O.K. ")
