@@ -126,7 +126,7 @@ struct size {
 class sdl_window final : public screen_window {
  public:
   sdl_window(gii_source* input, std::shared_ptr<shown_picture> picture)
-      : picture_(std::move(picture)), input_(input) {}
+      : input_(input), picture_(std::move(picture)) {}
   void open();
   void close() override;
 
@@ -176,16 +176,17 @@ class sdl_window final : public screen_window {
   void place();
   void follow(size wanted);
   void draw_changes();
+  std::shared_ptr<shown_picture> picture();
 
-  const std::shared_ptr<shown_picture> picture_;
   SDL_Window* handle_ = nullptr;
   size size_ = {0, 0};         // as the program wants it
   std::vector<size> offered_;  // by the user, until the program follows
   bool placed_ = false, visible_ = false;
   key_names pressed_[SDL_NUM_SCANCODES] = {};  // a release has the names of its press
 
-  std::mutex mutex_;       // guards what follows
-  gii_source* input_;      // null once the program has closed the window
+  std::mutex mutex_;   // guards what follows
+  gii_source* input_;  // null once the program has closed the window, and so is the next
+  std::shared_ptr<shown_picture> picture_;
   SDL_Rect changed_ = {};  // not drawn yet
   bool drawing_due_ = false;
 };
@@ -213,6 +214,7 @@ void close_window(SDL_Window* handle) {
 
 void sdl_window::open() {
   post([this] {
+    if (!picture()) return;  // closed before the screen got round to it
     handle_ = SDL_CreateWindow("", SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, 16, 16,
                                SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIDDEN);
     if (handle_) windows.push_back(this);
@@ -223,12 +225,18 @@ void sdl_window::close() {
   {
     const std::lock_guard guard(mutex_);
     input_ = nullptr;
+    picture_ = nullptr;
   }
   post([this] {
     std::erase(windows, this);
     if (handle_) close_window(handle_);
     delete this;
   });
+}
+
+std::shared_ptr<shown_picture> sdl_window::picture() {
+  const std::lock_guard guard(mutex_);
+  return picture_;
 }
 
 void sdl_window::send(gii_event event) {
@@ -311,19 +319,20 @@ void sdl_window::draw_changes() {
 }
 
 void sdl_window::draw(const SDL_Rect& part) {
-  SDL_Surface* const surface = SDL_GetWindowSurface(handle_);
+  const auto shown = picture();
+  SDL_Surface* const surface = shown ? SDL_GetWindowSurface(handle_) : nullptr;
   if (!surface) return;
   const SDL_Rect screen = {0, 0, surface->w, surface->h};
   SDL_Rect seen;
   if (!SDL_IntersectRect(&part, &screen, &seen)) return;
   {
-    const std::lock_guard guard(picture_->mutex);
-    const SDL_Rect picture = {0, 0, picture_->width, picture_->height};
+    const std::lock_guard guard(shown->mutex);
+    const SDL_Rect picture = {0, 0, shown->width, shown->height};
     SDL_Rect known;
     const bool some = SDL_IntersectRect(&seen, &picture, &known);
     if (!some || !SDL_RectEquals(&seen, &known)) SDL_FillRect(surface, &seen, 0);
     if (some) {
-      const ggi_pixel* const from = &picture_->pixels[known.x + size_t(known.y) * picture.w];
+      const ggi_pixel* const from = &shown->pixels[known.x + size_t(known.y) * picture.w];
       auto* const to = static_cast<char*>(surface->pixels) + size_t(known.y) * surface->pitch +
                        size_t(known.x) * surface->format->BytesPerPixel;
       SDL_ConvertPixels(known.w, known.h, SDL_PIXELFORMAT_RGB888, from, picture.w * 4,
