@@ -369,6 +369,25 @@ def late(binary):
         browser.wait_for("document.querySelector('#stranger') && !document.querySelector('#stranger').hidden")
 
 
+def without_volume(binary):
+    """The reason why a file was refused is not lost among errors that the page causes. What is loaded later appears."""
+    with Server(binary, "nosuch.nii") as server, Browser(1000, 557) as browser:
+        open_session(browser, server, "SESSION_SHOW")
+        browser.wait_for("document.querySelector('h1')?.textContent === 'No volume'")
+        # Once the picture has come to rest the page looks again.
+        browser.run("new Promise(done => new MutationObserver(() => done()).observe(document.querySelector('h1'), {childList: true}))")
+        (server.work / "ball.nii").write_bytes(nifti(24, ball))
+        for command in "LOAD ball.nii", "! generic/view/present axial":
+            server.line().command(command)
+        browser.wait_for("document.querySelector('#slice-text').textContent.endsWith(' of 24')")
+        browser.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
+        for x in 5, 368:  # beside the ball and on it
+            browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=x, y=300)
+        browser.wait_for("document.querySelector('#readout').textContent")
+        errors = server.error_text()
+        check("Cannot load nosuch.nii" in errors and "while parsing" not in errors, errors)
+
+
 def main():
     endless = {"for_ever": ": again\nCECHO x\nGOTO again\n"}
     with Server(sys.argv[1], sample=True, macros=endless) as server, Browser(1000, 557) as browser:
@@ -379,6 +398,7 @@ def main():
         lying(browser, server)
         watcher(server)
     late(sys.argv[1])
+    without_volume(sys.argv[1])
 
 
 if __name__ == "__main__":

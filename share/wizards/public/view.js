@@ -73,10 +73,13 @@ export class View {
   // What the picture shows at a pixel; null where it shows nothing.
   async voxelAt([x, y]) {
     const seen = "$root.global.pointer", at = ["x", "y", "z"].map(axis => `${seen}.voxel.${axis}`);
+    const look = `${this.path}.pointat(${x}, ${y}) && ${at[0]} >= 0`;
+    // Beside the volume there are no values, and the program logs an error for each that is asked for.
+    if ((await evaluate(look))?.[0] !== "1") return null;
     // Files tell where the middle of the first voxel lies, and the world begins there with its corner.
     const place = `$root.func.vector.subtract(${seen}.coord, $root.func.mirel.localtoglobal(0.5, 0.5, 0.5))`;
     const grey = `$root.func.mirel.toHU($root.func.mirel.getfield(, Norm, ${at}, ${this.renderer}.selectedpoint[3]))`;
-    const expressions = [`${this.path}.pointat(${x}, ${y})`, grey, `${seen}.voxel.class`, ...at,
+    const expressions = [look, grey, `${seen}.voxel.class`, ...at,
                          `$root.func.vector.tostring($root.func.mirel.globaltopatientmove(${place}), 6)`];
     const [reply] = await run([`CECHO ${expressions.map(expression => `\${${expression}}`).join(" ")}`]) ?? [""];
     const numbers = reply.replace("303 O.K. ", "").split(" ").map(Number);

@@ -320,7 +320,11 @@ function paintControls(state) {
 
 // Commands, scripts and other people may have changed anything.
 async function refresh() {
-  const [state] = await view.ask(() => Promise.all([view.state(), fillMenus(page.type, page.mode)]));
+  const [state] = await view.ask(async () => {
+    // The first three are no volumes. The program logs an error for each value that is not there.
+    const [found] = await evaluate("$root.vol.length() > 3") ?? [];
+    return found === "0" ? [{}] : Promise.all([view.state(), fillMenus(page.type, page.mode)]);
+  });
   if (!state) return location.reload();
   const before = known;
   known = {volume: state.volume || before.volume, changes: view.changes};
@@ -331,7 +335,6 @@ async function refresh() {
     await run([`! generic/view/present ${shownKind()}`]);
     return refresh();
   }
-  size = [state.width[0], state.height[0]];
   main.querySelector("h1").textContent = state.title || "No volume";
   main.querySelector("header p").textContent = state.volume ? describe(state) : "LOAD and the name of a file bring one.";
   page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
@@ -341,6 +344,7 @@ async function refresh() {
     readout.clear();
     return;
   }
+  size = [state.width[0], state.height[0]];
   const tiles = [state.columns[0], state.rows[0]];
   const divided = same && state.zoom[0].toFixed(3) === camera.zoom.toFixed(3) && tiles.join() !== camera.tiles.join();
   const {unit, greyUnit, placed: [placed], greys: [greys]} = state;
