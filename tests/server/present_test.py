@@ -244,14 +244,17 @@ def main():
             row = show(mode, "mode")[100]
             check(row[300] > 150 and not any(row[301:303]), f"{kind} {mode}: {list(row[300:303])} instead of red")
 
-        # What looks through several slices sees the only one, too.
-        dicom.write(f"{folder}/single.dcm", list(range(1600)), 40, 40, 0, g0028_0030=[1.0, 1.0])
-        line.command(f"LOAD {folder}/single.dcm")
-        line.command("! generic/load/listed")
-        single = show("axial")
-        check(brightness(single, 0.5, 0.75) > 100, "no picture")
-        for mode in "MIP", "MiIP":
-            check(show(mode, "mode") == single, f"{mode} of a single picture")
+        # What looks through several slices sees the only one, too, however large, and after a body.
+        for edge in 1.0, 1000.0:
+            dicom.write(f"{folder}/single.dcm", list(range(1600)), 40, 40, 0, g0028_0030=[edge, edge])
+            line.command(f"LOAD {folder}/single.dcm")
+            line.command("! generic/load/listed")
+            single = show("axial")
+            check(brightness(single, 0.5, 0.75) > 100, "no picture")
+            for mode in "MIP", "MiIP":
+                check(show(mode, "mode") == single, f"{mode} of a single picture with pixels of {edge} mm")
+        line.command("CECHO ${$root.renderer[$root.view.Main.getrenderer(-1)].maxdepth = 1000000.0}")
+        check(show("MIP", "mode") == single, "MIP as deep as a body")
 
         # The brightest greys of flesh and of a bone behind it differ.
         line.command(f"LOAD {folder}/ct.nii")

@@ -257,11 +257,12 @@ function paintCut() {
 
 function setSlab() {
   view.setRenderer({maxdepth: Number(page.slab.value).toFixed(3)});
-  paintSlab();
+  paintSlab(page.slab.value);
 }
 
-function paintSlab() {
-  page["slab-text"].textContent = `${page.slab.value} ${volume.unit}`;
+// Scripts may have chosen what the slider does not offer.
+function paintSlab(thickness) {
+  page["slab-text"].textContent = `${Math.round(thickness)} ${volume.unit}`;
 }
 
 function paintTime() {
@@ -302,9 +303,9 @@ function paintControls(state) {
   const [cut] = state.cut;
   page.cut.value = cut ? (cut - camera.distance + volume.radius) / (2 * volume.radius) : 0;
   paintCut();
-  page.slab.max = Math.ceil(volume.radius);
+  page.slab.max = Math.min(Math.ceil(volume.radius), 1000);  // renderers go no further
   [page.slab.value] = state.slab;
-  paintSlab();
+  paintSlab(state.slab[0]);
   page.time.max = state.times[0] - 1;
   [page.time.value] = state.time;
   paintTime();
