@@ -75,6 +75,12 @@ def test_pictures(folder):
                 check(size(line) == (3, 2, 11), f"{ending}: {size(line)}")
                 scale = 1 if ending == "tif" else 257
                 check(voxel(line, "norm", 1, 1, 9) == scale * 104, f"{ending}: {voxel(line, 'norm', 1, 1, 9)}")
+    # Loaded by command they are only listed at first, and lie in the same order afterwards.
+    with Server(program) as server:
+        line = server.line()
+        expect(line, (f"LOAD {folder}/s1.pgm", "303 O.K. File loaded."),
+               ("! generic/load/listed", "303 O.K. Macro generic/load/listed done rc=0."))
+        check(voxel(line, "norm", 1, 1, 9) == 257 * 104, f"listed: {voxel(line, 'norm', 1, 1, 9)}")
 
 
 def test_damaged_slices(folder):
