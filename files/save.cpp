@@ -1,4 +1,6 @@
 // Saving whole volumes: 3D32, nD32 and mXnD32 files.
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -127,13 +129,19 @@ int voxel_save_scenery_3D_file(voxelfield* volume, view* where, FILE* stream, in
   return ferror(stream) ? int{FILE_NOT_WRITTEN} : result;
 }
 
+// A volume that lacks some of its slices is better than none, but takes no older file's place.
+static int finish(saved_file& file, const char* path, int result) {
+  if (result > 0 && access(path, F_OK) == 0) return result;
+  return file.commit() ? result : int{FILE_NOT_WRITTEN};
+}
+
 int voxel_save_scenery_3D(voxelfield* volume, view* where, const char* path, int options) {
   if (!volume) return FILE_NO_VOLUME;
   saved_file file(path);
   if (!file) return FILE_NOT_OPENED_TO_SAVE;
   const int result = voxel_save_scenery_3D_file(volume, where, file.stream(), options);
   if (result < 0) return result;
-  return file.commit() ? result : int{FILE_NOT_WRITTEN};
+  return finish(file, path, result);
 }
 
 int voxel_save_scenery_all(view* where, const char* path, int options) {
@@ -150,5 +158,5 @@ int voxel_save_scenery_all(view* where, const char* path, int options) {
     if (member < 0) return member;
     result = std::max(result, member);
   }
-  return file.commit() ? result : int{FILE_NOT_WRITTEN};
+  return finish(file, path, result);
 }

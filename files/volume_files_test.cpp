@@ -523,6 +523,8 @@ TEST_CASE("slices that are still in files of their own") {
   CHECK(values<uint16_t>("Norm")[2] == ('E' << 8 | 'F'));
 
   REQUIRE(load(world.path("series")) == LOADED_VOLUME);
+  CHECK(save(world.write("old", "old"), SAVE_SOURCE) == 1);
+  CHECK(world.read("old") == "old");
   CHECK(save(world.path("all"), SAVE_SOURCE) == 1);  // what there is
   REQUIRE(load(world.path("all")) == LOADED_VOLUME);
   CHECK(curvoxelfield->size == sizes(2, 1, 3));
