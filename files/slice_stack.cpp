@@ -131,12 +131,12 @@ void describe_slice(const voxelfield& volume, int z, metadata_copy& slice) {
   slice.erase("Dicom/(0028,0008)*");  // how many frames there were in the file that it came from
   slice.erase("Dicom/(0028,0030)*");
   slice.erase("Dicom/(0020,0032)*");
+  const vector3 first = world_to_patient(volume)(vector_of(volume.offset));
+  const vector3 place = first + z * distance * vector_of(normal);
+  slice.set("Image/PatientOffset", list_of(" ", {place.x, place.y, place.z}));
   if (in_mm) {
-    const vector3 first = world_to_patient(volume)(vector_of(volume.offset));
-    const vector3 place = first + z * distance * vector_of(normal);
     slice.set("Dicom/(0028,0030)PixelSpacing", list_of("\\", {size[1], size[0]}));
     slice.set("Dicom/(0020,0032)Image Position (Patient)", list_of("\\", {place.x, place.y, place.z}));
-    slice.set("Image/PatientOffset", list_of(" ", {place.x, place.y, place.z}));
     if (!volume_has_sides(volume)) {  // rows and columns still lead somewhere
       const double* const axes = volume.orientation;
       slice.erase("Dicom/(0020,0037)*");

@@ -113,6 +113,15 @@ with Server(sys.argv[1]) as server:
     check((work / "c.nii").read_bytes()[:148] == (work / "b.nii").read_bytes()[:148], "sizes of its pictures")
     moved = math.dist(*(read_nifti((work / name).read_bytes())[1] for name in ("b.nii", "c.nii")))
     check(moved < 1e-4, f"its pictures lie elsewhere: {moved}")
+    run("VOL_RESAMPLE x -5")
+    run("SAVEGREY -n b.nii")
+    run("SAVEP5 small/1.pgm")
+    for command in "LOAD -R small/3.pgm", "LOAD_SLICES", "SAVEGREY -n c.nii":
+        check(line.command(command)[0][0] == "3", command)
+    whole, last = (read_nifti((work / name).read_bytes())[1] for name in ("b.nii", "c.nii"))
+    wanted = [place + 2 * step for place, step in zip(whole[3::4], whole[2::4])]
+    check(math.dist(last[3::4], wanted) < 1e-4, f"the last picture alone: {last}, not {wanted}")
+    run("LOAD -R a.nii", "303 O.K. File loaded.")
 
     # Where several voxels became one, files tell the middle of these. The volume itself stays.
     offset = "CECHO ${$root.func.vector.tostring($root.vol.current.offset, 3)}"
