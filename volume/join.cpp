@@ -89,24 +89,30 @@ void add_metadata(volume_metadata* target, const volume_metadata* source) {
 
 }  // namespace
 
-void volume_follow_metadata(voxelfield* volume) {
+static void read_attributes(voxelfield* volume) {
   volume_metadata_consolidate(volume->metadata, &volume->size);
   for (const char* any : {"Dicom/*", "**Dicom/*"}) {
     if (volume_metadata_get_var_byname_old(volume->metadata, any, nullptr) != 0) continue;
     voxel_getfromvars(volume, 1);
     break;
   }
+}
+
+void volume_follow_metadata(voxelfield* volume) {
+  read_attributes(volume);
   voxelfield_checkphysicalsize(volume);
 }
 
 void volume_follow_metadata_in_place(voxelfield* volume) {
-  double physicalsize[3];
-  std::copy_n(volume->metadata->physicalsize, 3, physicalsize);
+  volume_metadata& store = *volume->metadata;
+  const volume_metadata before = store;
   voxelfield elsewhere = *volume;  // with the same metadata
-  volume_follow_metadata(&elsewhere);
+  read_attributes(&elsewhere);
   volume->flags = elsewhere.flags;
   std::copy_n(elsewhere.FrameOfReference, sizeof elsewhere.FrameOfReference, volume->FrameOfReference);
-  std::copy_n(physicalsize, 3, volume->metadata->physicalsize);
+  std::copy_n(before.physicalsize, 3, store.physicalsize);
+  std::copy_n(before.physicalsize_unit, sizeof before.physicalsize_unit, store.physicalsize_unit);
+  std::copy_n(before.physicalsize_for, sizeof before.physicalsize_for, store.physicalsize_for);
   voxelfield_checkphysicalsize(volume);
 }
 
@@ -164,8 +170,8 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
     position[dimension] += size;
   }
   volumes_destroy(members);
-  volume_follow_metadata_in_place(target);
   set_slice_step(target, step);
+  volume_follow_metadata_in_place(target);
   target->changed |= VOLUME_CHANGED;
   volume_data_changed();
   return 0;
@@ -189,8 +195,8 @@ int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
   place_metadata(&copy, dimension, first, size);
   add_metadata(a->metadata, &copy);
   volume_metadata_destroy(&copy);
-  volume_follow_metadata_in_place(a);
   set_slice_step(a, step);
+  volume_follow_metadata_in_place(a);
   inherit_flags(a, b);
   a->changed |= VOLUME_CHANGED;
   volume_data_changed();
@@ -255,8 +261,8 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
   if (is_dicom) {
     volume_follow_metadata(stack);
   } else {
-    volume_follow_metadata_in_place(stack);
     set_slice_step(stack, step);
+    volume_follow_metadata_in_place(stack);
   }
   stack->changed = VOLUME_CHANGED;
   return stack;

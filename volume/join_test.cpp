@@ -180,6 +180,8 @@ TEST_CASE("slices of a DICOM series get their distance from their positions") {
   CHECK(slices(voxelfieldroot) == "0123");
   CHECK(voxelfieldroot->scale[0] == 0.5);
   CHECK(voxelfieldroot->scale[2] == 2.5);
+  CHECK(std::string(voxelfieldroot->metadata->physicalsize_unit) ==
+        "mm");  // though no slice knew its thickness
 
   // What has become of the volume since then is not in its metadata.
   voxelfield* const volume = voxelfieldroot;
