@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -116,23 +117,29 @@ void volume_follow_metadata_in_place(voxelfield* volume) {
   voxelfield_checkphysicalsize(volume);
 }
 
-static vector3 patient_place(const voxelfield& volume) {
-  return world_to_patient(volume)(vector_of(volume.offset));
+static vector3 place_of_slice(const voxelfield& volume, int z) {
+  return world_to_patient(volume)(voxel_to_world(volume)({0, 0, static_cast<double>(z)}));
 }
 
-// From a single slice to the next one, when the other volume is so many slices behind it. 0: nobody knows.
+// From a single slice to the next one in the patient, when the other volume's last one is so many behind it.
+// 0: nobody knows.
 static vector3 slice_step(const voxelfield& slice, const voxelfield& other, int64_t slices) {
-  if (slices < 1 || slice.size[2] > 1 || !slice.has_orientation || !other.has_orientation) return {};
-  return (1.0 / static_cast<double>(slices)) * (patient_place(other) - patient_place(slice));
+  if (slices < 1 || slice.size[2] > 1 || slice.has_orientation != other.has_orientation) return {};
+  return (1.0 / static_cast<double>(slices)) *
+         (place_of_slice(other, other.size[2] - 1) - place_of_slice(slice, 0));
 }
 
 // A single slice knows how thick it is, not how far it is to the next one and on which side that lies.
-static void set_slice_step(voxelfield* volume, const vector3& step) {
-  const double* const rows = volume->orientation;
+static void set_slice_step(voxelfield* volume, vector3 step) {
+  const double* const rows = volume_patient_axes(*volume);
+  const vector3 normal = unit_vector(cross(vector_of(rows), vector_of(rows + 3)));
+  const double along = dot(normal, step);
+  if (!(std::fabs(along) > 0.1 * length(step) + 1e-5)) return;  // they lie in one plane
+  if (!volume->has_orientation) step = along * normal;          // axes in the world are at right angles
   const double distance = length(step);
-  const vector3 normal = cross(vector_of(rows), vector_of(rows + 3));
-  if (std::fabs(dot(normal, step)) < 0.1 * distance + 1e-5) return;  // they lie in one plane
-  const vector3 place = patient_place(*volume);
+  const vector3 place = place_of_slice(*volume, 0);
+  if (dot(vector_of(rows + 6), step) < 0)
+    std::transform(volume->turn + 6, volume->turn + 9, volume->turn + 6, std::negate<>());
   const double direction[] = {step.x / distance, step.y / distance, step.z / distance};
   std::copy_n(direction, 3, volume->orientation + 6);
   volume->scale[2] = volume->metadata->physicalsize[2] = distance;
@@ -152,9 +159,8 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
   for (voxelfield* member : members) {
     if (!complete_fields(target, member) || voxel_redim_field(member, dimensions) != 0) return -1;
   }
-  vector3 step = {};
-  if (dimension == 2 && !members.empty())
-    step = slice_step(*target, *members.back(), extent - members.back()->size[2]);
+  const bool slices = dimension == 2 && !members.empty();
+  const vector3 step = slices ? slice_step(*target, *members.back(), extent - 1) : vector3{};
   if (voxel_redim_field(target, dimensions) != 0 || grow(target, dimension, extent) != 0) return -1;
 
   volume_metadata_expand(target->metadata, dimension, 0, first);
@@ -183,7 +189,7 @@ int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
     return -1;
   }
   const int first = a->size[dimension], size = b->size[dimension];
-  const vector3 step = slice_step(*a, *b, dimension == 2 ? 1 : 0);
+  const vector3 step = slice_step(*a, *b, dimension == 2 ? size : 0);
   if (grow(a, dimension, int64_t{first} + size) != 0) return -1;
   ef_vector position;
   position[dimension] = first;
@@ -242,7 +248,8 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
   }
   const auto depth = [](const voxelfield* member) { return stack_position(member)[2]; };
   const auto [first, last] = std::ranges::minmax(members, {}, depth);
-  const vector3 step = slice_step(*first, *last, depth(last) - depth(first));
+  const vector3 step = slice_step(*first, *last, int64_t{depth(last)} + last->size[2] - 1 - depth(first));
+  const ef_vector place = stack_position(first);
   inherit_placement(stack, first);
   // DICOM tells how its files lie. Volumes may lie otherwise by now.
   const bool is_dicom = first->flags & VOL_NOTLOADED && *metadata_text(first->metadata, "Dicom/(0020,0032)*");
@@ -262,6 +269,11 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
     volume_follow_metadata(stack);
   } else {
     set_slice_step(stack, step);
+    const vector3 corner = voxel_to_world(*stack)(
+        {-static_cast<double>(place[0]), -static_cast<double>(place[1]), -static_cast<double>(place[2])});
+    stack->offset[0] = corner.x;
+    stack->offset[1] = corner.y;
+    stack->offset[2] = corner.z;
     volume_follow_metadata_in_place(stack);
   }
   stack->changed = VOLUME_CHANGED;

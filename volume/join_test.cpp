@@ -195,3 +195,36 @@ TEST_CASE("slices of a DICOM series get their distance from their positions") {
   CHECK(std::equal(offset, offset + 3, volume->offset));
   CHECK((volume->scale[1] == 1 && volume->scale[2] == 2.5 && volume->v2w[0] == -0.5 && volume->v2w[4] == -1));
 }
+
+TEST_CASE("single slices stay where they lie, whatever their order") {
+  const struct {
+    std::vector<double> heights;
+    double scale;
+  } orders[] = {{{0, 2, 4}, 2}, {{4, 2, 0}, 2}, {{9, 6, 3}, 3}};
+  for (const auto& order : orders) {
+    for (const bool grouped : {false, true}) {
+      for (const bool from_dicom : {false, true}) {
+        CAPTURE(order.heights);
+        CAPTURE(grouped);
+        CAPTURE(from_dicom);
+        const volume_world world;
+        for (int i = 0; i < 3; ++i) {
+          voxelfield* const slice = make_grey("s" + std::to_string(i), sizes(2, 2, 1), i + 1);
+          slice->offset[2] = order.heights[i];
+          slice->has_orientation = from_dicom;
+          slice->selnum = i + 1;
+          slice->group = 3;
+          slice->grouppos[2] = i + 1;  // what lay at 0 is not among them
+        }
+        REQUIRE((grouped ? voxelfield_joingroup("stack", 3, 3) : voxel_join_selected_fields(2)) == 0);
+        voxelfield& joined = *voxelfieldroot;
+        CHECK(slices(&joined) == (grouped ? "0123" : "123"));
+        CHECK(joined.scale[2] == order.scale);
+        for (int i = 0; i < 3; ++i) {
+          const vector3 voxel = {0, 0, static_cast<double>(i + grouped)};
+          CHECK(voxel_to_world(joined)(voxel) == vector3{0, 0, order.heights[i]});
+        }
+      }
+    }
+  }
+}
