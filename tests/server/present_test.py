@@ -166,6 +166,9 @@ def main():
         check(marked > 50, f"marks on air are black: {marked}")
         for mode in "Z-Shade", "Akku-ZSH", "KES":
             check(max(map(max, show(mode, "mode"))) > 100, f"marks are black in {mode}")
+        for kind in "Class", "gradlite":
+            show(kind, "type")
+            check(brightness(show("MAP", "mode"), 0.1, 0.9) < 30, f"{kind} MAP: marks on air light up all of it")
 
         # Deep inside a large body the glass is clearer.
         for command in ("VOL_ADD deep 160 160 160", "MARKC_SPHERE i 80 80 80 70 70 70 0 1", "MARKGC 1 500", "MARKCC 1 0",
