@@ -169,6 +169,11 @@ def main():
         for kind in "Class", "gradlite":
             show(kind, "type")
             check(brightness(show("MAP", "mode"), 0.1, 0.9) < 30, f"{kind} MAP: marks on air light up all of it")
+        # They may reach into a corner.
+        line.command("MARKC_CUBE i 0 0 0 12 12 12 0-255 5")
+        for kind, mode in ("Grey", "KES"), ("Zemtal", "ZSH"):
+            show(kind, "type")
+            check(brightness(show(mode, "mode"), 0.1, 0.1) < 30, f"{kind} {mode}: a box around marks in a corner")
 
         # Deep inside a large body the glass is clearer.
         for command in ("VOL_ADD deep 160 160 160", "MARKC_SPHERE i 80 80 80 70 70 70 0 1", "MARKGC 1 500", "MARKCC 1 0",
