@@ -269,6 +269,14 @@ def main():
         show("Grey", "type")
         picture = show("MAP", "mode")
         check(60 < brightness(picture, 0.5, 0.6) < 200, "a silhouette")
+        # A relief of bones leaves out the flesh before them.
+        for command in ("MARKC_SPHERE i 20 20 20 15 15 15 0 1", "MARKGC_NOISE 40 0 1", "MARKC_SPHERE i 20 20 20 6 6 6 1 2",
+                        "MARKGC_NOISE 40 1000 2", "MARKCC 1-2 0"):
+            line.command(command)
+        show("Grey", "type")
+        relief = show("Akku-ZSH", "mode")
+        bone, flesh = brightness(relief, 0.5, 0.5), brightness(relief, 0.5, 0.75)
+        check(bone > 60 and flesh < 30, f"a relief of flesh: {flesh}, bone: {bone}")
 
         # Its surface shows in the modes that look for one.
         with open(f"{folder}/phantom.nii", "wb") as file:
