@@ -243,6 +243,14 @@ def main():
                     check(mode != "Gradient" or all(row[x] >= row[x + 2] for row in picture for x in range(0, len(row), 3)),
                           f"{name}: light in all colours")
 
+        # Fog shows the surfaces of volumes that hold nothing else, also of large ones.
+        for command in ("VOL_ADD shell 200 200 200", "MARKC_SPHERE i 100 100 100 80 80 80 0 1", "MARKC_SPHERE i 100 100 100 76 76 76 1 0",
+                        "NORM2 1 0"):
+            line.command(command)
+        show("body")
+        fog = brightness(show("VFG", "mode"), 0.5, 0.5)
+        check(30 < fog < 200, f"fog on surfaces: {fog}")
+
         # Colours, too, are seen on black, whatever mode somebody chooses.
         for command in ("VOL_ADD colours 40 40 40", "MARKC_SPHERE i 20 20 20 10 10 10 0 200", "CECHO ${$root.vol.current.type = 2}"):
             line.command(command)
