@@ -286,6 +286,16 @@ def main():
         bone, flesh = brightness(relief, 0.5, 0.5), brightness(relief, 0.5, 0.75)
         check(bone > 60 and flesh < 30, f"a relief of flesh: {flesh}, bone: {bone}")
 
+        # Opacities that somebody chose last while he looks at other modes.
+        for kind, own, others in ("Grey", "VR", ("KES", "Z-Shade")), ("Zemtal", "MIP", ("XYZ", "VFG")):
+            show(kind, "type")
+            show(own, "mode")
+            line.command("CLUT_ALPHA 0-255 0 450 0")
+            chosen = picture_now()
+            for mode in others:
+                show(mode, "mode")
+                check(show(own, "mode") == chosen, f"{kind}: other opacities after {mode}")
+
         # Its surface shows in the modes that look for one.
         with open(f"{folder}/phantom.nii", "wb") as file:
             file.write(nifti(40, phantom))
