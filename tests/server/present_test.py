@@ -296,6 +296,13 @@ def main():
                 show(mode, "mode")
                 check(show(own, "mode") == chosen, f"{kind}: other opacities after {mode}")
 
+        # Modes that look at the same surfaces share them, as large ones take long to make.
+        show("XYZ", "mode")
+        surfaces = '$root.func.mirel.fieldversion(, "Norm_" + $root.view.Main.getrenderer(-1))'
+        made = value(line, surfaces)
+        show("KES", "mode")
+        check(value(line, surfaces) == made, "surfaces are made again")
+
         # Its surface shows in the modes that look for one.
         with open(f"{folder}/phantom.nii", "wb") as file:
             file.write(nifti(40, phantom))
