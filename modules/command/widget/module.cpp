@@ -77,8 +77,14 @@ std::string find_picture(const std::string& name) {
   return getfilepath(shared_data_path, shared.c_str(), R_OK, path, sizeof path) ? path : name;
 }
 
+// The same, but a file where the path leads comes first.
+std::string read_picture(command_call& call) {
+  const std::string name = call.word(1023, "file");
+  return access(name.c_str(), R_OK) == 0 ? name : find_picture(name);
+}
+
 ggi_widget* make_image(command_call& call) {
-  const std::string path = find_picture(call.word(1023, "file"));
+  const std::string path = read_picture(call);
   if (call.answered()) return nullptr;
   ggi_colorframe* picture = ggi_colorframe_read_png(path.c_str());
   if (!picture) picture = ggi_colorframe_read_ppm(path.c_str());
@@ -117,7 +123,7 @@ ggi_widget* make_waitbar(command_call& call) {
 }
 
 ggi_widget* make_busy(command_call& call) {
-  const std::string path = find_picture(call.word(1023, "file")), tag = read_text(call);
+  const std::string path = read_picture(call), tag = read_text(call);
   if (call.answered()) return nullptr;
   ggi_widget* const made = ggiWidgetCreateMRWaitimage(tag.c_str(), path.c_str());
   if (!made) call.fail("The picture cannot be read.");
