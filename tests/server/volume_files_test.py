@@ -201,11 +201,11 @@ with Server(sys.argv[1]) as server:
         status = open(f"/proc/{server.process.pid}/status", encoding="ascii").read()
         return int(status.partition("VmHWM:")[2].split()[0]) >> 10
 
-    before = most_memory()
+    before, most = most_memory(), 300 if server.address_space() > 1 << 40 else 100
     for sizes in "700 700 700", "1 1 50000000":
         (work / "promise.gz").write_bytes(gzip.compress(f"3D32\n{sizes}\n\nabcd".encode()))
         check(line.reply("LOAD promise.gz").startswith("504"), "a short file")
-        check(most_memory() < before + 300, f"{sizes}: {before} MB became {most_memory()}")
+        check(most_memory() < before + most, f"{sizes}: {before} MB became {most_memory()}")
 
     line.reply("VOL_ADD large 99 99 9")
     resource.prlimit(server.process.pid, resource.RLIMIT_FSIZE, (100_000, 100_000))
