@@ -98,9 +98,13 @@ def no_descriptor_left(program):
             return  # sanitizers need descriptors to look at an object, and take it for a wrong one without
         pid = server.process.pid
         limits = resource.prlimit(pid, resource.RLIMIT_NOFILE)
-        resource.prlimit(pid, resource.RLIMIT_NOFILE, (3, limits[1]))
-        with RemoteViewer(server.port, session) as early:
-            early.receive()
+        with RemoteViewer(server.port, stream=True) as connected:
+            resource.prlimit(pid, resource.RLIMIT_NOFILE, (3, limits[1]))
+            with RemoteViewer(server.port, session) as early:
+                early.receive()
+            connected.session = session
+            connected.send((0x0280, b"\0\0"))
+            wait_until(lambda: connected.receive() or connected.ended, "the connection ends")
         resource.prlimit(pid, resource.RLIMIT_NOFILE, limits)
         with RemoteViewer(server.port, session) as viewer:
             viewer.wait_for(lambda: viewer.arrived, "an answer")
