@@ -8,7 +8,7 @@ import subprocess
 import sys
 import textwrap
 
-from zemtal_server import Server, check
+from zemtal_server import SECRET, Server, check
 
 program = sys.argv[1]
 pages = pathlib.Path(program).resolve().parent.parent / "share/mirel/help/commands"
@@ -78,6 +78,20 @@ with Server(program) as server:
     check(len(pictures) == 5 and all(file.read_bytes().startswith(b"\x89PNG") for file in pictures), (told, pictures))
     check((server.work / "slice000.png").exists(), "no slices")
     check("cut_short.3d32 504 Error: File not found or unreadable." in told.stdout, told)
+
+# Whoever follows the guide to a program without a terminal gets its link, also when he never made a secret.
+with Server(program, secret=None) as server:
+    guide = (pages / "OPERATING.txt").read_text(encoding="ascii")
+    section = re.search(r"Without a terminal\n(.*?)Names and passwords\n", guide, re.DOTALL)[1]
+    steps = "".join(re.findall(r"^    (.*\n)", section, re.MULTILINE))
+    steps = steps.replace("08034", str(server.port)).replace("8034", str(server.port))
+    told = subprocess.run(["bash", "-c", steps], env={**os.environ, "HOME": str(server.home)}, capture_output=True,
+                          text=True, timeout=300, check=True)
+    line = server.line(secret=(server.share / "config/cookie").read_text().strip())
+    session = line.reply("SESSION_SHOW").split()[1]
+    link = f"http://127.0.0.1:{server.port}/wizards/?session{server.port}={session}\n"
+    check(told.stdout == link, (told, link))
+    server.write("config/cookie", SECRET + "\n")  # with which the test ends it
 
 # The module of the guide can be built as it says, and brings its command.
 server = Server(program)
