@@ -23,7 +23,11 @@ class Screen:
             self.name = ":" + answer.readline().strip()
         check(self.name != ":", "Xvfb does not start")
         self.environment = dict(os.environ, DISPLAY=self.name)
-        self.programs.append(subprocess.Popen(["openbox"], env=self.environment, stderr=subprocess.DEVNULL))
+        manager = subprocess.Popen(["openbox", "--startup", "echo ready"], env=self.environment,
+                                   stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self.programs.append(manager)
+        while manager.stdout.readline() not in (b"ready\n", b""):
+            pass  # windows that open while it starts are never shown
         return self
 
     def __exit__(self, *_):
