@@ -64,12 +64,6 @@ class Screen:
         self.run("xdotool", *map(str, words))
 
 
-def memory(server):
-    """In MB."""
-    status = open(f"/proc/{server.process.pid}/status", encoding="ascii").read()
-    return int(status.partition("VmRSS:")[2].split()[0]) >> 10
-
-
 with Screen() as screen, Server(sys.argv[1], display=screen.name, sample=True) as server:
     line = server.line()
 
@@ -159,11 +153,11 @@ with Screen() as screen, Server(sys.argv[1], display=screen.name) as server:
         for command in "WINDOW_ADD Other 300 200", "WINDOW_DEL Other", "WINDOW_DEL Main":
             check(line.command(command)[0].startswith("30"), command)
         # Windows that have closed keep no pictures for it.
-        before = memory(server)
+        before = server.memory()
         for _ in range(300):
             line.command("WINDOW_ADD Other 1000 1000")
             line.command("WINDOW_DEL Other")
-        check(memory(server) < before + 600, f"{before} MB became {memory(server)}")
+        check(server.memory() < before + (600 << 20), f"{before} bytes became {server.memory()}")
     finally:
         screen.programs[0].kill()
     check(line.command("WINDOW_ADD Late 300 200") == ["303 O.K. Late"], "no window without the screen")

@@ -198,8 +198,7 @@ with Server(sys.argv[1]) as server:
     # A few packed bytes promise hundreds of millions of voxels: memory grows with what arrives. The offsets of
     # slices that never come would fill 400 MB; what the thread sanitizer notes about their empty place fills 200 MB.
     def most_memory():
-        status = open(f"/proc/{server.process.pid}/status", encoding="ascii").read()
-        return int(status.partition("VmHWM:")[2].split()[0]) >> 10
+        return server.memory("VmHWM") >> 20
 
     before, most = most_memory(), 300 if server.address_space() > 1 << 40 else 100
     for sizes in "700 700 700", "1 1 50000000":

@@ -174,10 +174,14 @@ class Server:
         """The exit code of a server that was told to end."""
         return self.process.wait(TIMEOUT)
 
+    def memory(self, kind="VmRSS"):
+        """In bytes, what it uses now; "VmHWM": the most that it ever did."""
+        status = open(f"/proc/{self.process.pid}/status", encoding="ascii").read()
+        return int(status.partition(f"{kind}:")[2].split()[0]) << 10
+
     def address_space(self):
         """Its size in bytes; of a program with sanitizers nearly all that there is."""
-        status = open(f"/proc/{self.process.pid}/status", encoding="ascii").read()
-        return int(status.partition("VmSize:")[2].split()[0]) << 10
+        return self.memory("VmSize")
 
     def error_text(self):
         self.errors.seek(0)
