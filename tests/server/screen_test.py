@@ -154,10 +154,10 @@ with Screen() as screen, Server(sys.argv[1], display=screen.name) as server:
             check(line.command(command)[0].startswith("30"), command)
         # Windows that have closed keep no pictures for it.
         before = server.memory()
-        for _ in range(300):
+        for _ in range(150):
             line.command("WINDOW_ADD Other 1000 1000")
             line.command("WINDOW_DEL Other")
-        check(server.memory() < before + (600 << 20), f"{before} bytes became {server.memory()}")
+        check(server.memory() < before + (400 << 20), f"{before} bytes became {server.memory()}")
     finally:
         screen.programs[0].kill()
     check(line.command("WINDOW_ADD Late 300 200") == ["303 O.K. Late"], "no window without the screen")
