@@ -276,6 +276,22 @@ def share(browser, server):
     browser.drag((400, 300), (500, 350), steps=40)
     browser.wait_for("document.querySelector('#type').selectedOptions[0].text === 'Grey'")
 
+    # Nor has the next one the greys of this, when it comes just before somebody turns slices.
+    (server.work / "bright.nii").write_bytes(nifti(24, lambda *voxel: 5 * ball(*voxel)))
+    browser.run("document.querySelector('#kinds [value=axial]').click()")
+    browser.wait_for("document.querySelector('#kinds [value=axial]').ariaPressed === 'true'")
+    browser.run("""{
+      const {fetch} = window, text = bytes => new TextDecoder().decode(bytes);
+      window.fetch = (address, options) => {
+        if (!options?.body || !text(options.body).includes('view/slice')) return fetch(address, options);
+        window.fetch = fetch;
+        return fetch(address, {...options, body: 'LOAD ./bright.nii\\n' + text(options.body) + '! generic/view/follow\\n'});
+      };
+      document.querySelector('#kinds [value=coronal]').click();
+    }""")
+    browser.wait_for("document.querySelector('h1').textContent === 'bright.nii'")
+    wait_until(lambda: numbers(line, "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow.max")[0] > 3000, "other greys")
+
     # Whoever loads a single picture sees it, not only that it is listed.
     dicom.write(server.work / "picture.dcm", [20 * i for i in range(100)], 10, 10, 1)
     browser.run("document.querySelector('textarea').focus()")

@@ -202,7 +202,8 @@ async function present(kind) {
   const turn = slices && kind !== "3d" && kind !== shownKind();
   if (turn) left[shownKind()] = {position: camera.position, zoom: camera.zoom, size};
   await view.settle();
-  await run([`! generic/view/${turn ? "slice" : "present"} ${kind}`]);
+  // A volume that came this moment gets greys of its own before it is turned.
+  await run(turn ? ["! generic/view/follow", `! generic/view/slice ${kind}`] : [`! generic/view/present ${kind}`]);
   await refresh();
   const before = turn && left[kind];
   if (before && volume) {
@@ -331,9 +332,9 @@ async function refresh() {
   known = {volume: state.volume || before.volume, changes: view.changes};
   const same = known.volume === before.volume;
   if (!same) left = {};
-  if (!same && before.volume && known.changes !== before.changes) {
-    // The hand has aimed the view at the volume before, which was still there.
-    await run([`! generic/view/present ${shownKind()}`]);
+  if (!same && before.volume) {
+    // It may have come this moment. Or the hand has aimed the view at the volume before, which was still there.
+    await run([`! generic/view/${known.changes === before.changes ? "follow" : `present ${shownKind()}`}`]);
     return refresh();
   }
   main.querySelector("h1").textContent = state.title || "No volume";
