@@ -80,8 +80,9 @@ int tcp_cmd_load(cmdentry* row, cmd_context* context, char* args) {
   const int result = voxel_load_autodetect(curvoxelfield, curview, path.c_str(), 0, mode);
   if (result < 0) return answer_load(call, result);
   rc_set_int(context, 0);
-  return call.ok(result == LOADED_PART ? "File loaded. Parts are missing; the log tells which."
-                                       : "File loaded.");
+  if (result == LOADED_PART) return call.ok("File loaded. Parts are missing; the log tells which.");
+  if (result == LOADED_UNEVEN) return call.ok("File loaded. Measures of it are wrong; the log tells why.");
+  return call.ok("File loaded.");
 }
 
 int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {

@@ -51,6 +51,15 @@ std::vector<int> even_row(std::span<const slices> places) {
   return row;
 }
 
+// Positions may be rounded, which adds up when steps are counted.
+bool is_even(std::span<const slices> places) {
+  const double first = places[0][0].depth;
+  const double step = (places.back()[0].depth - first) / static_cast<double>(places.size() - 1);
+  for (size_t i = 1; i < places.size(); ++i)
+    if (std::abs(places[i][0].depth - first - step * static_cast<double>(i)) > 0.1 * step) return false;
+  return true;
+}
+
 // How many places follow one another at about the same distance. There are at least three.
 size_t regular_start(std::span<const slices> places) {
   constexpr double tolerance = 0.25;
@@ -66,7 +75,7 @@ size_t regular_start(std::span<const slices> places) {
 }
 
 // As many times as every place has; what is left over makes further stacks.
-void add_placed_stacks(slices members, std::vector<slice_stack>* stacks) {
+void add_placed_stacks(slices members, std::vector<slice_stack>* stacks, bool copies = false) {
   slices left_over;
   const std::vector<slices> places = places_of(std::move(members));
   for (std::span<const slices> rest = places; !rest.empty();) {
@@ -74,13 +83,13 @@ void add_placed_stacks(slices members, std::vector<slice_stack>* stacks) {
     const size_t count = row.empty() ? regular_start(rest) : rest.size();
     const auto part = rest.first(count);
     slice_stack& stack = stacks->emplace_back();
-    stack.even = !row.empty();
+    stack.even = !row.empty() || is_even(part);
     for (int i = 0; row.size() < count; ++i) row.push_back(i);
     const size_t times = std::ranges::min(part, {}, &slices::size).size();
     stack.height = row.back() + 1;
     stack.times = static_cast<int>(times);
     stack.missing = stack.height - static_cast<int>(count);
-    stack.cut = count < rest.size();
+    stack.cut = !copies && count < rest.size();
     for (size_t i = 0; i < count; ++i) {
       for (size_t time = 0; time < times; ++time)
         stack.members.push_back({part[i][time].number, row[i], static_cast<int>(time)});
@@ -88,7 +97,7 @@ void add_placed_stacks(slices members, std::vector<slice_stack>* stacks) {
     }
     rest = rest.subspan(count);
   }
-  if (!left_over.empty()) add_placed_stacks(std::move(left_over), stacks);
+  if (!left_over.empty()) add_placed_stacks(std::move(left_over), stacks, true);
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include <cmath>
+
 // The stacks of slices at those depths: what lies at each height, "-" for nothing, times side by side.
 static std::string stacks_of(const std::vector<double>& depths) {
   std::vector<slice_place> slices(depths.size());
@@ -36,6 +38,14 @@ TEST_CASE("slices become stacks") {
     CAPTURE(c.stacks);
     CHECK(stacks_of(c.depths) == c.stacks);
   }
+}
+
+TEST_CASE("rounded positions are even") {
+  std::vector<slice_place> slices(300);
+  for (int i = 0; i < 300; ++i) slices[i].depth = std::floor(62.5 * i) / 100;
+  CHECK(arrange_slices(slices)[0].even);
+  slices[299].depth += 0.1;
+  CHECK(!arrange_slices(slices)[0].even);
 }
 
 TEST_CASE("only slices of one series and direction are stacked") {

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -29,6 +30,7 @@
 #include "view/view.h"
 #include "view/volumes_in_view.h"
 #include "volume/join.h"
+#include "volume/placement.h"
 #include "volume/volume_list.h"
 #include "volume/volume_object.h"
 
@@ -104,11 +106,12 @@ std::vector<std::string> files_of_name(const char* name) {
 int load_several(const std::vector<std::string>& files, const load_request& request) {
   const std::vector<voxelfield*> older = volumes_to_replace(request.mode);
   const voxelfield* const newest = voxelfieldroot;
-  bool gaps = false;
-  const bool whole = voxel_load_files(request.where, files, &gaps) == 0 && !gaps;
+  series_faults faults;
+  const bool whole = voxel_load_files(request.where, files, &faults) == 0 && !faults.gaps;
   if (voxelfieldroot == newest) return FILE_NOT_OPENED_TO_LOAD;
   volumes_destroy(older);
-  return whole ? LOADED_VOLUMES : LOADED_PART;
+  if (!whole) return LOADED_PART;
+  return faults.uneven ? LOADED_UNEVEN : LOADED_VOLUMES;
 }
 
 // --- One file.
@@ -282,6 +285,21 @@ void tell_of_gaps(const slice_stack& stack, const char* series) {
   }
 }
 
+// The slices of a tilted gantry are shifted against each other, but voxels are measured as if they stood
+// upright.
+bool tell_of_tilt(const voxelfield& volume, const char* series) {
+  const double* const axes = volume_patient_axes(volume);
+  const vector3 right = {axes[0], axes[1], axes[2]}, down = {axes[3], axes[4], axes[5]};
+  const double upright = std::abs(dot(cross(right, down), {axes[6], axes[7], axes[8]}));
+  if (upright > 0.9998) return false;  // one degree
+  debug_printf(
+      log_system, LOG_SEV_WARNING,
+      "The slices of series %s were taken with a tilted gantry: volumes are measured %.1f %% too large, and "
+      "lengths across slices are wrong.\n",
+      series, 100 / upright - 100);
+  return true;
+}
+
 // The volume with all its voxels; null when memory is short or no slice could be read.
 voxelfield* make_volume(const slice_stack& stack, const std::vector<voxelfield*>& slices, int* unread) {
   std::vector<voxelfield*> members;
@@ -337,7 +355,7 @@ class file_loader {
   }
 
   // How many of the files that were named could not be loaded, and of the slices of those that were.
-  int finish(bool* gaps) {
+  int finish(series_faults* faults) {
     const std::set<std::string> chosen(slices_.begin(), slices_.end());
     if (slices_.size() == 1) slices_ = numbered_series(slices_[0]);
     sort_by_number(slices_);
@@ -345,7 +363,7 @@ class file_loader {
     set_copies_apart(&slices, &left_over_);
     volumes_destroy(left_over_);
     make_volumes(slices);
-    if (gaps) *gaps = gaps_;
+    if (faults) *faults = faults_;
     return failed_;
   }
 
@@ -392,11 +410,13 @@ class file_loader {
       int unread = 0;
       voxelfield* const volume = make_volume(stack, slices, &unread);
       failed_ += unread;
-      gaps_ |= stack.missing > 0;
-      if (!volume)
+      faults_.gaps |= stack.missing > 0 || stack.cut;
+      if (!volume) {
         report(first);
-      else if (!largest || volume->mult[7] > largest->mult[7])
-        largest = volume;
+        continue;
+      }
+      faults_.uneven |= tell_of_tilt(*volume, series_name(*volume).c_str()) || !stack.even;
+      if (!largest || volume->mult[7] > largest->mult[7]) largest = volume;
     }
     if (!largest) return;
     voxelfield_set_by_vf(largest);  // not the survey pictures that many series begin with
@@ -409,13 +429,13 @@ class file_loader {
   std::vector<voxelfield*> left_over_;
   std::shared_ptr<converter_crew> dicom_ = dicom_crew();
   int failed_ = 0;
-  bool gaps_ = false;
+  series_faults faults_;
 };
 
 }  // namespace
 
-int voxel_load_files(view* where, const std::vector<std::string>& names, bool* gaps) {
+int voxel_load_files(view* where, const std::vector<std::string>& names, series_faults* faults) {
   file_loader loader(where);
   for (const std::string& name : names) loader.add(name);
-  return loader.finish(gaps);
+  return loader.finish(faults);
 }

@@ -36,6 +36,7 @@ enum load_result : int {
   LOADED_VOLUMES = 4,
   LOADED_PART = 8,  // of several files, or volumes that lack slices
   LOADED_LIST = 16,
+  LOADED_UNEVEN = 32,  // volumes whose slices lie at other places than their voxels say
 };
 
 // One of load_result, or negative.

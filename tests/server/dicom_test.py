@@ -192,6 +192,26 @@ def test_gap(folder):
         check(numbers(line, "$root.vol[current].scale.z") == [2.5], "spacing")
         check(value(line, "$root.vol.length()") == "5", "two volumes beside three links")
         check("has a gap" in server.error_text(), "the log tells of it")
+        partly = "303 O.K. File loaded. Parts are missing; the log tells which."
+        check(line.command(f"LOAD -R {folder}") == [partly], "and so does the answer")
+
+
+def test_measures(folder):
+    """Who measures is told when slices lie at other places than their voxels say."""
+    wrong = "303 O.K. File loaded. Measures of it are wrong; the log tells why."
+    cases = {
+        "even": (range(5), (0.0, 0.0, 2.5), "303 O.K. File loaded."),
+        "uneven": ((0, 1, 2, 3.2, 4.4), (0.0, 0.0, 2.5), wrong),
+        "tilted": (range(5), (0.0, 0.75, 2.5), wrong),
+    }
+    with Server(program) as server:
+        line = server.line()
+        for name, (places, normal, answer) in cases.items():
+            (folder / name).mkdir()
+            for z, place in enumerate(places):
+                write_slice(folder / name / f"{z}.dcm", z, g0020_0032=[-20 + place * step for step in normal])
+            check(line.command(f"LOAD -R {folder}/{name}") == [answer], name)
+        check("volumes are measured 4.4 % too large" in server.error_text(), "how much")
 
 
 def test_frames_with_places(folder):
