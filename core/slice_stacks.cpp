@@ -2,20 +2,26 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <map>
+#include <numeric>
+#include <set>
 #include <span>
 #include <tuple>
+#include <utility>
 
 namespace {
 
 struct slice : slice_place {
   int number;
+  double time = 0;  // equal for all that belong together
 };
 using slices = std::vector<slice>;
 
 bool same_stack(const slice& a, const slice& b) {
   constexpr double tolerance = 0.01;
-  for (size_t i = 0; i < a.orientation.size(); ++i)
-    if (std::abs(a.orientation[i] - b.orientation[i]) > tolerance) return false;
+  for (size_t i = 0; i < a.plane.size(); ++i)
+    if (std::abs(a.plane[i] - b.plane[i]) > tolerance) return false;
   return a.series == b.series && std::isfinite(a.depth) == std::isfinite(b.depth);
 }
 
@@ -60,6 +66,54 @@ bool is_even(std::span<const slices> places) {
   return true;
 }
 
+double length_of(std::span<const slices> places) { return places.back()[0].depth - places[0][0].depth; }
+
+// Stations of a long scan may lie beside each other, at the same depths.
+std::vector<slices> stations_of(const slices& members) {
+  const auto beside = [](const slice& a, const slice& b) {
+    constexpr double far = 5;  // mm; the corners move a little when a patient does
+    return std::hypot(a.corner[0] - b.corner[0], a.corner[1] - b.corner[1]) > far;
+  };
+  const auto holds_several = [&](const slices& place) {
+    return std::ranges::any_of(place, [&](const slice& s) { return beside(s, place[0]); });
+  };
+  if (std::ranges::none_of(places_of(members), holds_several)) return {members};
+  std::vector<slices> stations;
+  for (const slice& next : members) {
+    const auto station =
+        std::ranges::find_if(stations, [&](const slices& known) { return !beside(known[0], next); });
+    if (station == stations.end())
+      stations.push_back({next});
+    else
+      station->push_back(next);
+  }
+  return stations;
+}
+
+// Acquisitions that overlap, but have places of their own, are no row together. They are kept apart when each
+// is one.
+std::vector<slices> rows_of(const slices& members) {
+  const auto is_row = [](std::span<const slices> places) {
+    return !even_row(places).empty() || is_even(places);
+  };
+  const std::vector<slices> all = places_of(members);
+  if (is_row(all)) return {members};
+  for (size_t key = 0; key < slice_place().order.size(); ++key) {
+    std::map<double, slices> parts;
+    for (const slice& member : members) parts[member.order[key]].push_back(member);
+    std::vector<slices> rows;
+    double length = 0;
+    for (const auto& [number, part] : parts) {
+      const std::vector<slices> places = places_of(part);
+      if (places.size() < 3 || !is_row(places)) break;
+      length += length_of(places);
+      rows.push_back(part);
+    }
+    if (rows.size() == parts.size() && length > length_of(all)) return rows;
+  }
+  return {members};
+}
+
 // How many places follow one another at about the same distance. There are at least three.
 size_t regular_start(std::span<const slices> places) {
   constexpr double tolerance = 0.25;
@@ -74,30 +128,141 @@ size_t regular_start(std::span<const slices> places) {
   return count;
 }
 
-// As many times as every place has; what is left over makes further stacks.
-void add_placed_stacks(slices members, std::vector<slice_stack>* stacks, bool copies = false) {
-  slices left_over;
-  const std::vector<slices> places = places_of(std::move(members));
-  for (std::span<const slices> rest = places; !rest.empty();) {
-    std::vector<int> row = even_row(rest);
-    const size_t count = row.empty() ? regular_start(rest) : rest.size();
-    const auto part = rest.first(count);
-    slice_stack& stack = stacks->emplace_back();
-    stack.even = !row.empty() || is_even(part);
-    for (int i = 0; row.size() < count; ++i) row.push_back(i);
-    const size_t times = std::ranges::min(part, {}, &slices::size).size();
-    stack.height = row.back() + 1;
-    stack.times = static_cast<int>(times);
-    stack.missing = stack.height - static_cast<int>(count);
-    stack.cut = !copies && count < rest.size();
-    for (size_t i = 0; i < count; ++i) {
-      for (size_t time = 0; time < times; ++time)
-        stack.members.push_back({part[i][time].number, row[i], static_cast<int>(time)});
-      left_over.insert(left_over.end(), part[i].begin() + static_cast<std::ptrdiff_t>(times), part[i].end());
-    }
-    rest = rest.subspan(count);
+// How many times there are; 0 when slices of one place have the same, or when the limit is reached.
+size_t count_times(std::span<const slices> places, size_t limit, const auto& time) {
+  std::set<double> all;
+  for (size_t i = 0; i < places.size(); ++i) {
+    std::set<double> own;
+    for (const slice& s : places[i]) own.insert(time(s, i));
+    if (own.size() < places[i].size()) return 0;
+    all.merge(own);
+    if (all.size() >= limit) return 0;
   }
-  if (!left_over.empty()) add_placed_stacks(std::move(left_over), stacks, true);
+  return all.size();
+}
+
+// Slices are of one time when a key is equal; or when it counts all slices, and grows evenly from place to
+// place. What makes the fewest times is right. False when no key tells.
+bool find_times(std::span<slices> places, const std::vector<int>& row, size_t most, bool complete) {
+  size_t fewest = complete ? most + 1 : 2 * most;  // with more, keys stand for single slices
+  bool found = false;
+  const auto consider = [&](const auto& time) {
+    const size_t times = count_times(places, fewest, time);
+    if (times == 0) return;
+    fewest = times;
+    found = true;
+    for (size_t i = 0; i < places.size(); ++i)
+      for (slice& s : places[i]) s.time = time(s, i);
+  };
+  constexpr size_t keys = std::tuple_size_v<decltype(slice_place::order)>;
+  for (size_t key = 0; key < keys; ++key) consider([&](const slice& s, size_t) { return s.order[key]; });
+  if (fewest <= most) return true;
+  fewest = most + 1;
+  // Time by time it grows by 1 from place to place; place by place, by the number of times.
+  const auto times = static_cast<double>(most);
+  for (size_t key = 0; key < keys; ++key)
+    for (const double step : {1.0, -1.0, times, -times})
+      consider([&](const slice& s, size_t i) { return s.order[key] - step * row[i]; });
+  return found;
+}
+
+// Without a key, slices are of one time that have the same turn at their places. Where more or fewer lie than
+// usual, nobody knows which these are: such places are kept apart.
+void count_turns(std::span<slices> places) {
+  std::map<size_t, int> sizes;
+  for (const slices& place : places) ++sizes[place.size()];
+  const size_t usual =
+      std::ranges::max_element(sizes, {}, [](const auto& size) { return size.second; })->first;
+  size_t before = usual;
+  double apart = 0;
+  for (slices& place : places) {
+    if (place.size() != std::exchange(before, place.size())) apart += 1e6;
+    const double first = usual == 1 || place.size() == usual ? 0 : apart;
+    for (size_t turn = 0; turn < place.size(); ++turn) place[turn].time = first + static_cast<double>(turn);
+  }
+}
+
+// Times with slices at the same places make a volume. The largest comes first.
+std::vector<slices> volumes_of(std::span<const slices> places) {
+  std::map<double, std::vector<size_t>> places_of_time;
+  for (size_t i = 0; i < places.size(); ++i)
+    for (const slice& s : places[i]) places_of_time[s.time].push_back(i);
+  std::map<std::vector<size_t>, slices> found;
+  for (const slices& place : places)
+    for (const slice& s : place) found[places_of_time[s.time]].push_back(s);
+  std::vector<slices> volumes;
+  volumes.reserve(found.size());
+  for (auto& [at, volume] : found) volumes.push_back(std::move(volume));
+  std::ranges::stable_sort(volumes, std::greater(), &slices::size);
+  return volumes;
+}
+
+size_t slices_in(std::span<const slices> places) {
+  return std::transform_reduce(places.begin(), places.end(), size_t{0}, std::plus(),
+                               std::mem_fn(&slices::size));
+}
+
+// The volumes of places that have different numbers of slices.
+std::vector<slices> part_times(std::span<slices> places, bool told) {
+  if (told) {
+    std::vector<slices> volumes = volumes_of(places);
+    // Scans that only share a single place go on where others end.
+    const bool joined = slices_in(places) == places.size() + 1 && volumes.back().size() > 1;
+    if (volumes.size() > 1 && !joined) return volumes;
+  }
+  count_turns(places);
+  return volumes_of(places);
+}
+
+// Places with as many slices each. Their order is kept, unless that would mix times.
+slice_stack stack_of(std::span<slices> places, const std::vector<int>& row, bool told) {
+  const auto same_times = [&](const slices& place) {
+    return std::ranges::equal(place, places[0], {}, &slice::time, &slice::time);
+  };
+  if (told && !std::ranges::all_of(places, same_times))
+    for (slices& place : places) std::ranges::stable_sort(place, {}, &slice::time);
+  slice_stack stack;
+  stack.height = row.back() + 1;
+  stack.times = static_cast<int>(places[0].size());
+  stack.missing = stack.height - static_cast<int>(places.size());
+  for (size_t i = 0; i < places.size(); ++i)
+    for (int time = 0; time < stack.times; ++time)
+      stack.members.push_back({places[i][time].number, row[i], time});
+  return stack;
+}
+
+// Slices at the same place are several times. Those that lack slices make further stacks, whose gaps are told
+// by the first. `timed` slices know their times.
+void add_placed_stacks(slices members, std::vector<slice_stack>* stacks, bool timed = false,
+                       bool further = false) {
+  std::vector<slices> places = places_of(std::move(members));
+  for (std::span<slices> rest = places; !rest.empty();) {
+    std::vector<int> row = even_row(rest);
+    const bool in_row = !row.empty();
+    const auto part = rest.first(in_row ? rest.size() : regular_start(rest));
+    for (int i = 0; row.size() < part.size(); ++i) row.push_back(i);
+    rest = rest.subspan(part.size());
+
+    const auto [shortest, longest] = std::ranges::minmax_element(part, {}, &slices::size);
+    const size_t most = longest->size();
+    const bool complete = shortest->size() == most;
+    const bool told = timed || (most > 1 && find_times(part, row, most, complete));
+    const size_t first = stacks->size();
+    if (complete) {
+      stacks->push_back(stack_of(part, row, told));
+      stacks->back().even = in_row || is_even(part);
+    } else {
+      const std::vector<slices> volumes = part_times(part, told);
+      for (const slices& volume : volumes)
+        add_placed_stacks(volume, stacks, told, further || &volume != volumes.data());
+      // A second scan may be shorter, and a slice may have a copy.
+      slice_stack& largest = (*stacks)[first];
+      const auto times = static_cast<size_t>(largest.times);
+      largest.parted = 2 * times > most || volumes[0].size() < times * part.size() ||
+                       (!told && slices_in(part) > part.size() + 1);
+    }
+    (*stacks)[first].cut |= !further && !rest.empty();
+  }
 }
 
 }  // namespace
@@ -105,7 +270,9 @@ void add_placed_stacks(slices members, std::vector<slice_stack>* stacks, bool co
 std::vector<slice_stack> arrange_slices(const std::vector<slice_place>& all) {
   std::vector<slices> groups;
   for (const slice_place& place : all) {
-    const slice next = {place, static_cast<int>(&place - all.data())};
+    slice next = {place, static_cast<int>(&place - all.data())};
+    for (double& key : next.order)
+      if (std::isnan(key)) key = slice_place::unknown;
     const auto group =
         std::ranges::find_if(groups, [&](const slices& known) { return same_stack(known[0], next); });
     if (group == groups.end())
@@ -116,7 +283,8 @@ std::vector<slice_stack> arrange_slices(const std::vector<slice_place>& all) {
   std::vector<slice_stack> stacks;
   for (slices& group : groups) {
     if (std::isfinite(group[0].depth)) {
-      add_placed_stacks(std::move(group), &stacks);
+      for (const slices& station : stations_of(group))
+        for (slices& row : rows_of(station)) add_placed_stacks(std::move(row), &stacks);
       continue;
     }
     std::ranges::stable_sort(group, {}, &slice::order);

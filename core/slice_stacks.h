@@ -10,11 +10,12 @@
 struct slice_place {
   static constexpr double unknown = std::numeric_limits<double>::infinity();
 
-  std::string series;  // with all else that must be equal
-  std::array<double, 6> orientation = {};
-  double depth = unknown;  // along the normal, in mm
+  std::string series;                 // with all else that must be equal
+  std::array<double, 8> plane = {};   // directions of its rows and columns, sizes of its pixels
+  std::array<double, 2> corner = {};  // in the plane, in mm
+  double depth = unknown;             // along the normal, in mm
   // What tells several pictures of the same place apart, the most telling first.
-  std::array<double, 7> order = {unknown, unknown, unknown, unknown, unknown, unknown, unknown};
+  std::array<double, 8> order = {unknown, unknown, unknown, unknown, unknown, unknown, unknown, unknown};
 };
 
 struct slice_stack {
@@ -24,9 +25,10 @@ struct slice_stack {
   };
   std::vector<member> members;
   int height = 0, times = 1;
-  int missing = 0;   // single slices in an even row: their places stay empty
-  bool even = true;  // else the distances differ
-  bool cut = false;  // the slices go on behind a gap, as another stack
+  int missing = 0;      // single slices in an even row: their places stay empty
+  bool parted = false;  // some times have other places, or lack slices: they are further stacks
+  bool even = true;     // else the distances differ
+  bool cut = false;     // the slices go on behind a gap, as another stack
 };
 
 // Slices of the same series and orientation make a stack, in the direction of their normal. Several at the

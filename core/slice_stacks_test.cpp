@@ -3,19 +3,25 @@
 #include <doctest/doctest.h>
 
 #include <cmath>
+#include <map>
+#include <set>
 
-// The stacks of slices at those depths: what lies at each height, "-" for nothing, times side by side.
-static std::string stacks_of(const std::vector<double>& depths) {
-  std::vector<slice_place> slices(depths.size());
-  for (size_t i = 0; i < depths.size(); ++i) slices[i].depth = depths[i];
+// What lies at each height of the stacks, "-" for nothing, times side by side.
+static std::string text_of(const std::vector<slice_stack>& stacks) {
   std::string text;
-  for (const slice_stack& stack : arrange_slices(slices)) {
+  for (const slice_stack& stack : stacks) {
     std::vector<std::string> rows(stack.height);
     for (const auto& member : stack.members) rows[member.z] += static_cast<char>('a' + member.slice);
     text += text.empty() ? "" : " ";
     for (const std::string& row : rows) text += row.empty() ? "-" : row;
   }
   return text;
+}
+
+static std::string stacks_of(const std::vector<double>& depths) {
+  std::vector<slice_place> slices(depths.size());
+  for (size_t i = 0; i < depths.size(); ++i) slices[i].depth = depths[i];
+  return text_of(arrange_slices(slices));
 }
 
 TEST_CASE("slices become stacks") {
@@ -48,11 +54,104 @@ TEST_CASE("rounded positions are even") {
   CHECK(!arrange_slices(slices)[0].even);
 }
 
+TEST_CASE("slices of different times are never at the same one") {
+  constexpr int places = 5, times = 6;
+  const struct {
+    std::string headers;
+    void (*describe)(slice_place&, int place, int time);
+  } cases[] = {
+      {"times", [](slice_place& s, int, int time) { s.order[0] = time; }},
+      {"counted time by time",
+       [](slice_place& s, int place, int time) { s.order[5] = time * places + place; }},
+      {"counted downwards", [](slice_place& s, int place, int time) { s.order[5] = time * places - place; }},
+      {"counted place by place",
+       [](slice_place& s, int place, int time) { s.order[5] = place * times + time; }},
+      {"triggered by a pulse",
+       [](slice_place& s, int place, int time) {
+         s.order[1] = 500 + (3 * place + 4 * time) % 7;
+         s.order[2] = time;
+       }},
+      {"two beds",
+       [](slice_place& s, int place, int time) {
+         s.order[2] = 2 * time + (place < 3 ? 0 : 1);
+         s.order[5] = time * places + place;
+       }},
+  };
+  for (const auto& c : cases) {
+    for (const std::set<int>& lost : {std::set<int>(), {0}, {13}, {29}, {7, 20}, {27, 28, 29}}) {
+      CAPTURE(c.headers);
+      CAPTURE(lost.size());
+      std::vector<slice_place> slices;
+      std::vector<int> time_of;
+      for (int i = 0; i < places * times; ++i) {
+        if (lost.contains(i)) continue;
+        slices.emplace_back().depth = i % places;
+        c.describe(slices.back(), i % places, i / places);
+        time_of.push_back(i / places);
+      }
+      const auto stacks = arrange_slices(slices);
+      CHECK((stacks.size() == 1) == lost.empty());
+      CHECK(stacks[0].parted == !lost.empty());
+      CHECK(stacks[0].times >= times - static_cast<int>(lost.size()));
+      size_t count = 0;
+      for (const slice_stack& stack : stacks) {
+        std::map<int, int> found;
+        for (const auto& member : stack.members)
+          CHECK(found.emplace(member.time, time_of[member.slice]).first->second == time_of[member.slice]);
+        count += stack.members.size();
+      }
+      CHECK(count == slices.size());
+    }
+  }
+}
+
+TEST_CASE("acquisitions at other places are stacks of their own") {
+  std::vector<slice_place> slices(20);
+  for (int i = 0; i < 20; ++i) {
+    slices[i].depth = i < 8 ? 5 * i : 1.3 + 3 * (i - 8);
+    slices[i].order[2] = i < 8 ? 1 : 2;
+  }
+  const auto stacks = arrange_slices(slices);
+  REQUIRE(stacks.size() == 2);
+  CHECK(stacks[0].height == 8);
+  CHECK(stacks[1].height == 12);
+}
+
+TEST_CASE("acquisitions of several places are kept apart") {
+  const struct {
+    int first_end, second_start, end;
+    std::string stacks;
+  } cases[] = {
+      {4, 0, 6, "efghij abcd"},  // the second is longer
+      {4, 2, 7, "efghi abcd"},   // they overlap
+      {4, 3, 7, "abcdfgh e"},    // one goes on where the other ends
+      {4, 4, 7, "abcdefg"},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.stacks);
+    std::vector<slice_place> slices(c.first_end + c.end - c.second_start);
+    for (int i = 0; i < static_cast<int>(slices.size()); ++i) {
+      slices[i].depth = i < c.first_end ? i : c.second_start + i - c.first_end;
+      slices[i].order[2] = i < c.first_end ? 1 : 2;
+    }
+    CHECK(text_of(arrange_slices(slices)) == c.stacks);
+  }
+}
+
+TEST_CASE("stations beside each other are no times") {
+  std::vector<slice_place> slices(8);
+  for (int i = 0; i < 8; ++i) {
+    slices[i].depth = i % 4;
+    slices[i].corner = {0.5 * (i % 4), i < 4 ? 0.0 : 350.0};  // of a tilted gantry
+  }
+  CHECK(text_of(arrange_slices(slices)) == "abcd efgh");
+}
+
 TEST_CASE("only slices of one series and direction are stacked") {
   std::vector<slice_place> slices(5);
   for (int i = 0; i < 5; ++i) slices[i].depth = i;
   slices[1].series = "other";
-  slices[3].orientation[0] = 1;
+  slices[3].plane[0] = 1;
   slices[4].depth = slice_place::unknown;
   const auto stacks = arrange_slices(slices);
   REQUIRE(stacks.size() == 4);

@@ -277,6 +277,10 @@ void tell_of_gaps(const slice_stack& stack, const char* series) {
   if (stack.missing > 0) {
     debug_printf(log_system, LOG_SEV_WARNING, "%d slices of series %s are missing.\n", stack.missing, series);
   }
+  if (stack.parted) {
+    debug_printf(log_system, LOG_SEV_WARNING,
+                 "Not all times of series %s have the same slices: some are other volumes.\n", series);
+  }
   if (stack.cut) {
     debug_printf(log_system, LOG_SEV_WARNING, "Series %s has a gap: what lies behind it is another volume.\n",
                  series);
@@ -410,7 +414,7 @@ class file_loader {
       int unread = 0;
       voxelfield* const volume = make_volume(stack, slices, &unread);
       failed_ += unread;
-      faults_.gaps |= stack.missing > 0 || stack.cut;
+      faults_.gaps |= stack.missing > 0 || stack.parted || stack.cut;
       if (!volume) {
         report(first);
         continue;

@@ -28,12 +28,16 @@ slice_place place_of(const voxelfield& placeholder) {
   place.series =
       std::string(text_of(placeholder, "Dicom/(0020,000e)*")) + ' ' + text_of(placeholder, "Image/PNMSize");
   place.depth = number("Image/PositioninIOPz");
-  std::array<double, 6>& d = place.orientation;
+  place.corner = {atof(text_of(placeholder, "Image/PositioninIOPx")),
+                  atof(text_of(placeholder, "Image/PositioninIOPy"))};
+  std::array<double, 8>& d = place.plane;
   sscanf(text_of(placeholder, "Dicom/(0020,0037)*"), "%lf\\%lf\\%lf\\%lf\\%lf\\%lf", &d[0], &d[1], &d[2],
          &d[3], &d[4], &d[5]);
-  // Temporal position, trigger time, acquisition, echo, diffusion weight, instance.
+  sscanf(text_of(placeholder, "Dicom/(0028,0030)*"), "%lf\\%lf", &d[6], &d[7]);
+  // Temporal position, trigger time, acquisition, echo, diffusion weight, instance, time of the acquisition.
   const char* const keys[] = {"Dicom/(0020,0100)*", "Dicom/(0018,1060)*", "Dicom/(0020,0012)*",
-                              "Dicom/(0018,0086)*", "Dicom/(0018,9087)*", "Dicom/(0020,0013)*"};
+                              "Dicom/(0018,0086)*", "Dicom/(0018,9087)*", "Dicom/(0020,0013)*",
+                              "Dicom/(0008,0032)*"};
   for (size_t i = 0; i < std::size(keys); ++i) place.order[i] = number(keys[i]);
   return place;
 }

@@ -238,6 +238,19 @@ def test_frames_with_places(folder):
                 check(abs(grey * found[3] + found[4] - expected) <= found[3], f"{name} {z}: {grey} for {expected}")
 
 
+def test_beside(folder):
+    """What lies beside other slices of its series, or has other pixels, is another volume, not another time."""
+    for z in range(3):
+        place = [-20 + 2.5 * z, 0.0, 0.0]
+        sagittal = {"g0020_0032": place, "g0020_0037": [0.0, 1, 0, 0, 0, -1]}
+        for number, other in enumerate(({}, {"g0020_0032": [place[0], 0.0, -350.0]}, {"g0028_0030": [1.5, 1.0]})):
+            write_slice(folder / f"{number}{z}.dcm", z, **sagittal | {"g0020_0013": 3 * number + z} | other)
+    with Server(program, str(folder)) as server:
+        line = server.line()
+        check(value(line, "$root.vol.length()") == "6", "three volumes beside three links")
+        check(value(line, "$root.vol[current].size[3]") == "1", "one time each")
+
+
 def test_dose(folder):
     """Doses say how far their frames lie from the first one; their unit is far below 1."""
     dicom.write(folder / "dose.dcm", volume(range(4)), WIDTH, HEIGHT, 1, g0028_0008=4, g0028_0030=[2.0, 2.0],

@@ -104,11 +104,12 @@ void add_b_matrix(DcmItem& item, attributes& found) {
 slice_place place_of(DcmItem& frame, DcmItem& shared) {
   slice_place place;
   vector3 p;
-  std::array<double, 6>& d = place.orientation;
+  std::array<double, 6> d;
   if (!read_numbers(frame, DCM_ImagePositionPatient, p) ||
       (!read_numbers(frame, DCM_ImageOrientationPatient, d) &&
        !read_numbers(shared, DCM_ImageOrientationPatient, d)))
     return {};
+  std::ranges::copy(d, place.plane.begin());
   place.depth = p[0] * (d[1] * d[5] - d[2] * d[4]) + p[1] * (d[2] * d[3] - d[0] * d[5]) +
                 p[2] * (d[0] * d[4] - d[1] * d[3]);
   size_t next = 0;
