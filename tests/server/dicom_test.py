@@ -238,6 +238,23 @@ def test_frames_with_places(folder):
                 check(abs(grey * found[3] + found[4] - expected) <= found[3], f"{name} {z}: {grey} for {expected}")
 
 
+def test_frames_of_several_times(folder):
+    """Frames come in any order; they may only be counted along each dimension."""
+    order = [(time, z) for time in range(3) for z in range(3)]
+    random.Random(1).shuffle(order)
+    frames = [dicom.sequence("0020,9111", [dicom.element("0020,9157", "UL", struct.pack("<2I", z + 1, time + 1))]) +
+              dicom.sequence("0020,9113", [dicom.numbers("0020,0032", 0, 0, z)]) for time, z in order]
+    groups = {"5200,9229": dicom.sequence("5200,9229", [dicom.sequence("0020,9116", [
+                  dicom.numbers("0020,0037", 1, 0, 0, 0, 1, 0)])]),
+              "5200,9230": dicom.sequence("5200,9230", *([frame] for frame in frames))}
+    pixels = [pixel for time, z in order for pixel in picture(z, time)]
+    dicom.write(folder / "frames.dcm", pixels, WIDTH, HEIGHT, 1, further=groups, g0028_0008=len(order))
+    with Server(program, str(folder / "frames.dcm")) as server:
+        found = numbers(server.line(), *(f'$root.func.mirel.getfield(".", "Norm", 0, 0, {z}, {time})'
+                                         for time in range(3) for z in range(3)))
+        check(found == [stored(0, 0, z, time) for time in range(3) for z in range(3)], f"{found}")
+
+
 def test_beside(folder):
     """What lies beside other slices of its series, or has other pixels, is another volume, not another time."""
     for z in range(3):

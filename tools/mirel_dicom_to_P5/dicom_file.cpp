@@ -121,6 +121,12 @@ slice_place place_of(DcmItem& frame, DcmItem& shared) {
     else
       frame.findAndGetFloat64(tag, number, 0, OFTrue);
   }
+  // The scanner counts all else that differs, too.
+  const auto count = [&](unsigned long dimension, Uint32& index) {
+    return frame.findAndGetUint32(DCM_DimensionIndexValues, index, dimension, OFTrue).good();
+  };
+  Uint32 index = 0;
+  for (unsigned long i = 0; next < place.order.size() && count(i, index); ++i) place.order[next++] = index;
   return place;
 }
 
