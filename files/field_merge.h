@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "files/volume_files.h"
+#include "files/volume_source.h"
 
 // Calls body(combine) with the function of the rule: combine(current, value) is the new value.
 template <class T, class Body>
@@ -28,3 +29,9 @@ void with_merge_rule(int rule, Body&& body) {
 
 // Tells everybody that the field of the current volume has new values.
 void field_merged(extrafield* field);
+
+// --- Volumes of other programs, NIfTI and MetaImage. Their voxels come to where they lie in the patient.
+
+bool is_foreign(const volume_source& source);
+// Their labels become classes of the current volume. Returns a file_result.
+int merge_foreign_labels(volume_source& source, const char* path, int rule);

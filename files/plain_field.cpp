@@ -1,22 +1,17 @@
-// GREY16 and CLASS8 files: a name, the sizes, an empty line, and the values of one field. Classes also come
-// from label maps of other programs.
-#include <cmath>
+// GREY16 and CLASS8 files: a name, the sizes, an empty line, and the values of one field.
 #include <cstring>
-#include <list>
 #include <string>
-#include <vector>
 
 #include "core/file_access.h"
-#include "core/grey_scale.h"
 #include "files/blocks.h"
 #include "files/field_merge.h"
 #include "files/metaimage.h"
 #include "files/table.h"
 #include "files/volume_source.h"
+#include "volume/elements.h"
 #include "volume/field_access.h"
 #include "volume/sets.h"
 #include "volume/volume_object.h"
-#include "volume/voxels.h"
 
 namespace {
 
@@ -143,40 +138,6 @@ int merge_field(volume_source& source, int rule) {
   return bad_format("Short read on loading %s.\n", format::short_name);
 }
 
-// The classes that the grey values of a label map stand for; empty when they are others than 0 to 255.
-std::vector<uint8_t> labels_of(voxelfield& map, size_t count) {
-  const grey_scale scale = {map.metadata->hu_factor != 0 ? map.metadata->hu_factor : 1,
-                            map.metadata->hu_offset};
-  const auto norm = volume_block<uint16_t>(&map, "Norm", ef_vector_null);
-  std::vector<uint8_t> labels(count);
-  for (size_t i = 0; i < count; ++i) {
-    const double label = std::round(scale.number(norm.data[i]));
-    if (!(label >= 0 && label <= 255)) return {};
-    labels[i] = static_cast<uint8_t>(label);
-  }
-  return labels;
-}
-
-int merge_label_map(volume_source& source, const char* path, int rule) {
-  extrafield* const field = find_field<uint8_t>();
-  if (!field) return FILE_NO_FIELD;
-  const volume_format* const format = source.stream() ? find_volume_format(source.type()) : nullptr;
-  if (!format) return FILE_NOT_OPENED_TO_LOAD;
-  std::list<loaded_volume> volumes;
-  const int result = format->read(source.input(), path, &volumes);
-  if (result != 0) return result;
-  if (!source.arrived_whole()) return FILE_BAD_FORMAT;
-  voxelfield& map = *volumes.front().data.get();
-  const int slices = common_slices(map.size[0], map.size[1], map.size[2]);
-  if (slices < 0) return slices;
-  const std::vector<uint8_t> labels = labels_of(map, slices * static_cast<size_t>(map.mult[1]));
-  if (labels.empty()) return bad_format("%s has labels that are no classes from 0 to 255.\n", path);
-  with_merge_rule<uint8_t>(
-      rule, [&](auto combine) { merge_values(labels.data(), 0, labels.size(), field, combine); });
-  field_merged(field);
-  return 0;
-}
-
 }  // namespace
 
 void field_merged(extrafield* field) {
@@ -207,6 +168,6 @@ int voxel_merge_grey(const char* path, int rule) {
 
 int voxel_merge_class(const char* path, int rule) {
   volume_source source(path, volume_converters());
-  if (source.is_or_was({MAGIC_ANALYZE, MAGIC_ITK})) return merge_label_map(source, path, rule);
+  if (is_foreign(source)) return merge_foreign_labels(source, path, rule);
   return merge_field<uint8_t>(source, rule);
 }

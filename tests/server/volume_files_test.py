@@ -192,6 +192,42 @@ with Server(sys.argv[1]) as server:
         run(f"MERGECLASS {name}")
         run("SAVECLASS now")
         check((work / "now").read_bytes().endswith(bytes(CLASS)), name)
+    # They come to where their file says: of the last two slices...
+    run("LOAD -R a.nii", "303 O.K. File loaded.")
+    for name, first in ("part.nii", 1), ("beside.nii", 3):
+        part = header.copy()
+        struct.pack_into("<h", part, 46, 2)
+        for at in 280, 296, 312:
+            z, place = struct.unpack_from("<2f", header, at + 8)
+            struct.pack_into("<f", part, at + 12, place + first * z)
+        (work / name).write_bytes(part + struct.pack("<40i", *CLASS[20:]))
+    run("MERGECLASS part.nii")
+    run("SAVECLASS now")
+    check((work / "now").read_bytes().endswith(bytes([0] * 20 + CLASS[20:])), "labels of a part")
+    run("MERGECLASS beside.nii", "504 Error: File not found or unreadable.")
+    # ...of a scan with a tilted gantry, for which some programs write longer steps from the same first voxel...
+    tilted = header.copy()
+    struct.pack_into("<3h", tilted, 42, 1, COUNT, 1)
+    (work / "tilted.nii").write_bytes(tilted + struct.pack(f"<{COUNT}i", *CLASS))
+    for at in 280, 296, 312:
+        y, z, place = struct.unpack_from("<3f", tilted, at + 4)
+        struct.pack_into("<3f", tilted, at + 4, -1.1 * y, z, place + (COUNT - 1) * y)
+    (work / "labels.nii").write_bytes(tilted + struct.pack(f"<{COUNT}i", *reversed(CLASS)))
+    run("LOAD -R tilted.nii", "303 O.K. File loaded.")
+    run("MERGECLASS labels.nii")
+    run("SAVECLASS now")
+    check((work / "now").read_bytes().endswith(bytes(CLASS)), "labels of a tilted scan")
+    # ...and when x runs backwards, and y and z have changed places.
+    struct.pack_into("<3h", header, 42, 5, 3, 4)
+    for at in 280, 296, 312:
+        x, y, z, place = struct.unpack_from("<4f", header, at)
+        struct.pack_into("<4f", header, at, -x, z, y, place + 4 * x)
+    turned = [CLASS[x + 5 * y + 20 * z] for y in range(4) for z in range(3) for x in reversed(range(5))]
+    (work / "turned.nii").write_bytes(header + struct.pack(f"<{COUNT}i", *turned))
+    run("LOAD -R a.nii", "303 O.K. File loaded.")
+    run("MERGECLASS turned.nii")
+    run("SAVECLASS now")
+    check((work / "now").read_bytes().endswith(bytes(CLASS)), "turned labels")
     run("MERGECLASS beyond.nii", "504 Error: File not found or unreadable.")
     run("MERGECLASS a.3d32", "504 Error: File not found or unreadable.")
 

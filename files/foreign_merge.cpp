@@ -1,0 +1,161 @@
+// Merging volumes of other programs by place. Their voxels often run otherwise: DICOM has the front first,
+// most NIfTI files the back. Labels may cover a part of the scan only, or have larger voxels.
+#include <algorithm>
+#include <cmath>
+#include <list>
+#include <optional>
+#include <vector>
+
+#include "core/grey_scale.h"
+#include "core/matrix.h"
+#include "files/field_merge.h"
+#include "files/table.h"
+#include "volume/placement.h"
+#include "volume/sets.h"
+#include "volume/voxels.h"
+
+namespace {
+
+int refuse(int result, const char* message, const char* path) {
+  debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, message, path);
+  return result;
+}
+
+// From the voxels of a volume to those of another one that lie at the same place in the patient.
+affine_map way_in_patient(const voxelfield& volume, const voxelfield& other) {
+  const affine_map patient_to_world = inverse(world_to_patient(other));
+  const auto in_other = [&](const vector3& voxel) {
+    const vector3 place = world_to_patient(volume)(voxel_to_world(volume)(voxel));
+    return world_to_voxel(other)(patient_to_world(place));
+  };
+  const vector3 start = in_other({0, 0, 0});
+  const vector3 x = in_other({1, 0, 0}) - start, y = in_other({0, 1, 0}) - start,
+                z = in_other({0, 0, 1}) - start;
+  return {{x.x, y.x, z.x, x.y, y.y, z.y, x.z, y.z, z.z}, start};
+}
+
+// Whether an axis of one volume is that of the other: 1, or -1 when it runs backwards, or 0. Programs differ
+// in what they tell of slices from a tilted gantry.
+int same_axis(const voxelfield& volume, int own, const voxelfield& other, int axis) {
+  const double cosine =
+      dot(vector_of(volume_patient_axes(volume) + 3 * own), vector_of(volume_patient_axes(other) + 3 * axis));
+  const bool same = std::fabs(cosine) > 0.85 && volume.size[own] == other.size[axis] &&
+                    std::fabs(volume.scale[own] / other.scale[axis] - 1) < 0.25;
+  return !same ? 0 : cosine > 0 ? 1 : -1;
+}
+
+// The way between the voxels of the same scan, however they run; nothing when the first one of the other
+// volume lies in no corner of this one.
+std::optional<affine_map> way_in_scan(const voxelfield& volume, const voxelfield& other) {
+  const vector3 place = way_in_patient(other, volume).offset;
+  const double first[] = {place.x, place.y, place.z};
+  affine_map way = {};
+  double start[3];
+  for (int axis = 0; axis < 3; ++axis) {
+    int own = 0;
+    while (own < 3 && !same_axis(volume, own, other, axis)) ++own;
+    if (own == 3) return {};
+    const int step = same_axis(volume, own, other, axis), last = volume.size[own] - 1;
+    if (!(std::fabs(first[own] - (step > 0 ? 0 : last)) < 1)) return {};
+    way.matrix[3 * axis + own] = step;
+    start[axis] = step > 0 ? 0 : last;
+  }
+  way.offset = vector_of(start);
+  return way;
+}
+
+// Nothing when one of them does not tell where it lies.
+std::optional<affine_map> way_between(const voxelfield& volume, const voxelfield& other) {
+  if (!volume_has_sides(volume) || !volume_has_sides(other)) return {};
+  if (const auto in_scan = way_in_scan(volume, other)) return in_scan;
+  if (vector_of(other.offset) == vector3{0, 0, 0}) return {};  // written by programs that know no place
+  return way_in_patient(volume, other);
+}
+
+struct foreign_volume {
+  std::list<loaded_volume> volumes;
+  affine_map way;  // to its voxels from those of the volume that gets them
+
+  voxelfield& get() { return *volumes.front().data.get(); }
+};
+
+int read_foreign(volume_source& source, const char* path, const voxelfield& volume, foreign_volume* found) {
+  const volume_format* const format = source.stream() ? find_volume_format(source.type()) : nullptr;
+  if (!format) return FILE_NOT_OPENED_TO_LOAD;
+  const int result = format->read(source.input(), path, &found->volumes);
+  if (result != 0) return result;
+  if (!source.arrived_whole()) return FILE_BAD_FORMAT;
+  const voxelfield& other = found->get();
+  const std::optional<affine_map> way = way_between(volume, other);
+  if (!way && !std::equal(other.size.v, other.size.v + 3, volume.size.v))
+    return refuse(FILE_OTHER_SIZE, "%s: Cannot merge if size doesn't match.\n", path);
+  found->way = way.value_or(moved_by({0, 0, 0}));
+  return 0;
+}
+
+// Each voxel gets the nearest one of the other volume, unless its class is protected; those beside that stay.
+// False when all do.
+template <class T, class Combine>
+bool merge_nearest(const voxels<T>& from, const affine_map& way, const voxels<T>& to, const uint8_t* classes,
+                   Combine combine) {
+  const vector3 half = {0.4999, 0.4999, 0.4999};  // noise must not decide where two are equally near
+  const vector3 step = way.turn({1, 0, 0});
+  const auto inside = [](double place, int size) { return place >= 0 && place < size; };
+  bool merged = false;
+  size_t voxel = 0;
+  for (int z = 0; z < to.depth; ++z) {
+    for (int y = 0; y < to.height; ++y) {
+      const vector3 start = way({0, static_cast<double>(y), static_cast<double>(z)}) + half;
+      for (int x = 0; x < to.width; ++x, ++voxel) {
+        const vector3 at = start + x * step;
+        if (!inside(at.x, from.width) || !inside(at.y, from.height) || !inside(at.z, from.depth)) continue;
+        merged = true;
+        if (is_protected(classes, voxel)) continue;
+        const T value = from(static_cast<int>(at.x), static_cast<int>(at.y), static_cast<int>(at.z));
+        to.data[voxel] = combine(to.data[voxel], value);
+      }
+    }
+  }
+  return merged;
+}
+
+grey_scale scale_of(const voxelfield& volume) {
+  if (!voxel_hasHU(&volume)) return {};
+  return {volume.metadata->hu_factor, volume.metadata->hu_offset};
+}
+
+// The classes that the grey values of a label map stand for; empty when they are others than 0 to 255.
+std::vector<uint8_t> labels_of(voxelfield& map) {
+  const grey_scale scale = scale_of(map);
+  const auto norm = volume_block<uint16_t>(&map, "Norm");
+  std::vector<uint8_t> labels(map.mult[2]);
+  for (size_t i = 0; i < labels.size(); ++i) {
+    const double label = std::round(scale.number(norm.data[i]));
+    if (!(label >= 0 && label <= 255)) return {};
+    labels[i] = static_cast<uint8_t>(label);
+  }
+  return labels;
+}
+
+}  // namespace
+
+bool is_foreign(const volume_source& source) { return source.is_or_was({MAGIC_ANALYZE, MAGIC_ITK}); }
+
+int merge_foreign_labels(volume_source& source, const char* path, int rule) {
+  extrafield* const field = volume_getfield_checksize_defpath("Class", EF_U8);
+  if (!field) return FILE_NO_FIELD;
+  foreign_volume map;
+  const int result = read_foreign(source, path, *curvoxelfield, &map);
+  if (result != 0) return result;
+  std::vector<uint8_t> labels = labels_of(map.get());
+  if (labels.empty())
+    return refuse(FILE_BAD_FORMAT, "%s has labels that are no classes from 0 to 255.\n", path);
+  const ef_vector& size = map.get().size;
+  const voxels<uint8_t> from = {labels.data(), size[0], size[1], size[2]}, to = first_block<uint8_t>(*field);
+  bool merged = false;
+  with_merge_rule<uint8_t>(
+      rule, [&](auto combine) { merged = merge_nearest(from, map.way, to, to.data, combine); });
+  if (!merged) return refuse(FILE_OTHER_SIZE, "%s lies beside the volume.\n", path);
+  field_merged(field);
+  return 0;
+}
