@@ -33,5 +33,6 @@ void field_merged(extrafield* field);
 // --- Volumes of other programs, NIfTI and MetaImage. Their voxels come to where they lie in the patient.
 
 bool is_foreign(const volume_source& source);
-// Their labels become classes of the current volume. Returns a file_result.
+// Return a file_result. Labels become classes of the current volume.
 int merge_foreign_labels(volume_source& source, const char* path, int rule);
+int merge_foreign_voxels(volume_source& source, const char* path, voxelfield* volume);

@@ -9,9 +9,11 @@
 #include "core/grey_scale.h"
 #include "core/matrix.h"
 #include "files/field_merge.h"
+#include "files/standard_planes.h"
 #include "files/table.h"
 #include "volume/placement.h"
 #include "volume/sets.h"
+#include "volume/volume_object.h"
 #include "volume/voxels.h"
 
 namespace {
@@ -157,5 +159,32 @@ int merge_foreign_labels(volume_source& source, const char* path, int rule) {
       rule, [&](auto combine) { merged = merge_nearest(from, map.way, to, to.data, combine); });
   if (!merged) return refuse(FILE_OTHER_SIZE, "%s lies beside the volume.\n", path);
   field_merged(field);
+  return 0;
+}
+
+int merge_foreign_voxels(volume_source& source, const char* path, voxelfield* volume) {
+  foreign_volume other;
+  const int result = read_foreign(source, path, *volume, &other);
+  if (result != 0) return result;
+  const bool colours = volume->type == VOL_RGB;  // they fill the classes, too
+  if (colours != (other.get().type == VOL_RGB))
+    return refuse(FILE_BAD_FORMAT, "%s: Cannot merge colours with grey values.\n", path);
+  const grey_coder code(scale_of(other.get()), scale_of(*volume));
+  bool merged = false;
+  for_each_block(*volume, [&](const ef_vector& position, size_t) {
+    const auto from = volume_block<uint16_t>(&other.get(), "Norm", position);
+    const auto to = volume_block<uint16_t>(volume, "Norm", position);
+    const auto classes = volume_block<uint8_t>(volume, "Class", position);
+    if (!from || !to) return;
+    merged |= merge_nearest(from, other.way, to, colours ? nullptr : classes.data,
+                            [&](uint16_t, uint16_t grey) { return code(grey); });
+    if (colours && classes)
+      merge_nearest(volume_block<uint8_t>(&other.get(), "Class", position), other.way, classes, nullptr,
+                    [](uint8_t, uint8_t value) { return value; });
+  });
+  if (!merged) return refuse(FILE_OTHER_SIZE, "%s lies beside the volume.\n", path);
+  standard_planes(volume).mark_changed();
+  volume->changed |= VOLUME_CHANGED;
+  update_volume_object(volume);
   return 0;
 }

@@ -19,6 +19,7 @@
 
 #include "core/file_access.h"
 #include "core/log.h"
+#include "files/field_merge.h"
 #include "files/resident_converter.h"
 #include "files/scene_files.h"
 #include "files/series.h"
@@ -72,6 +73,7 @@ int voxel_merge_autodetect(voxelfield* volume, view*, const char* path) {
                  magictomime(format->type));
     return FILE_NOT_OPENED_TO_LOAD;
   }
+  if (is_foreign(source)) return merge_foreign_voxels(source, path, volume);
   const int result = format->merge(source.input(), volume);
   if (result != 0) return result;
   if (!source.arrived_whole()) return FILE_BAD_FORMAT;

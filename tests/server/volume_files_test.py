@@ -228,6 +228,11 @@ with Server(sys.argv[1]) as server:
     run("MERGECLASS turned.nii")
     run("SAVECLASS now")
     check((work / "now").read_bytes().endswith(bytes(CLASS)), "turned labels")
+    run("MERGE turned.nii")
+    run("SAVEGREY -n b.nii")
+    saved = (work / "b.nii").read_bytes()
+    (slope, intercept), greys = struct.unpack_from("<2f", saved, 112), struct.unpack(f"<{COUNT}H", read_nifti(saved)[2])
+    check([slope * grey + intercept for grey in greys] == CLASS, "turned grey values")
     run("MERGECLASS beyond.nii", "504 Error: File not found or unreadable.")
     run("MERGECLASS a.3d32", "504 Error: File not found or unreadable.")
 
