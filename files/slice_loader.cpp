@@ -96,20 +96,6 @@ std::optional<grey_scale> needed_scale(const voxelfield& volume, const std::vect
   return equal ? std::nullopt : std::optional(common_scale(scales));
 }
 
-// Takes precedence over what the single slices say.
-void set_scale(voxelfield* volume, const grey_scale& scale) {
-  const ef_vector everywhere = ef_vector_all(-1);
-  const auto set = [&](const char* name, double number) {
-    char text[32];
-    snprintf(text, sizeof text, "%.9g", number);
-    volume_metadata_set_var(volume->metadata, name, text, &everywhere);
-  };
-  set("**Dicom/(0028,1052)RescaleIntercept", scale.intercept);
-  set("**Dicom/(0028,1053)RescaleSlope", scale.slope);
-  volume->metadata->hu_offset = scale.intercept;
-  volume->metadata->hu_factor = scale.slope;
-}
-
 // The picture's grey values with another scale.
 void rescale(const slice_picture& picture, const grey_scale& from, const grey_scale& to) {
   if (from == to) return;
@@ -168,7 +154,7 @@ class slice_loader {
     waitbarExit();
     if (stored_ == 0) return 0;
     volume_->type = type_;
-    if (scale_) set_scale(volume_, *scale_);
+    if (scale_) volume_set_scale(volume_, *scale_);
     return stored_;
   }
 

@@ -390,6 +390,19 @@ int voxel_settovars(voxelfield* volume) {
   return 0;
 }
 
+void volume_set_scale(voxelfield* volume, const grey_scale& scale) {
+  const ef_vector everywhere = ef_vector_all(-1);
+  const auto set = [&](const char* name, double number) {
+    char text[32];
+    snprintf(text, sizeof text, "%.9g", number);
+    volume_metadata_set_var(volume->metadata, name, text, &everywhere);
+  };
+  set("**Dicom/(0028,1052)RescaleIntercept", scale.intercept);
+  set("**Dicom/(0028,1053)RescaleSlope", scale.slope);
+  volume->metadata->hu_offset = scale.intercept;
+  volume->metadata->hu_factor = scale.slope;
+}
+
 int voxel_hasHU(const voxelfield* volume) {
   return volume && volume->metadata && volume->metadata->hu_factor != 0;
 }

@@ -1,11 +1,13 @@
 #include "volume/join.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <utility>
 #include <vector>
 
+#include "core/grey_scale.h"
 #include "core/paths.h"
 #include "volume/field_storage.h"
 #include "volume/placement.h"
@@ -42,6 +44,44 @@ int move_into(voxelfield* target, voxelfield* member, const ef_vector& position)
     exchange_planes(field, extrafield_get_byname(&member->fields, kind.name), position);
   });
   return 0;
+}
+
+// ---- Grey values ----
+
+template <class Body>
+void each_grey_plane(voxelfield& volume, Body&& body) {
+  extrafield* const field = extrafield_get_byname(&volume.fields, "Norm");
+  for (size_t i = 0; field && i < field->plane_count; ++i)
+    body(std::span(field->plane<uint16_t>(i), field->plane_elements));
+}
+
+// Those of each scan may stand for numbers in a way of their own, as in every PET, or for themselves. Joined
+// ones need a common way. Placeholders get it when their slices are read.
+void share_scale(std::span<voxelfield* const> members) {
+  std::vector<grey_scale> scales;
+  for (const voxelfield* member : members) {
+    if (member->flags & VOL_NOTLOADED || member->type & VOL_WITHOUT_GREYS) return;
+    scales.push_back(voxel_hasHU(member) ? grey_scale{member->metadata->hu_factor, member->metadata->hu_offset}
+                                         : grey_scale());
+  }
+  if (std::ranges::adjacent_find(scales, std::not_equal_to()) == scales.end()) return;
+  std::vector<double> ends;
+  bool whole = true;
+  for (size_t i = 0; i < members.size(); ++i) {
+    whole &= scales[i].slope == 1 && scales[i].intercept == std::round(scales[i].intercept);
+    each_grey_plane(*members[i], [&](std::span<uint16_t> greys) {
+      const auto [least, most] = std::ranges::minmax(greys);
+      ends.insert(ends.end(), {scales[i].number(least), scales[i].number(most)});
+    });
+  }
+  const auto [lowest, highest] = std::ranges::minmax(ends);
+  const grey_scale common = scale_for(lowest, highest, whole);
+  for (size_t i = 0; i < members.size(); ++i) {
+    each_grey_plane(*members[i], [code = grey_coder(scales[i], common)](std::span<uint16_t> greys) {
+      std::ranges::transform(greys, greys.begin(), code);
+    });
+    volume_set_scale(members[i], common);
+  }
 }
 
 // ---- Geometry ----
@@ -159,6 +199,9 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
   for (voxelfield* member : members) {
     if (!complete_fields(target, member) || voxel_redim_field(member, dimensions) != 0) return -1;
   }
+  std::vector<voxelfield*> all = {target};
+  all.insert(all.end(), members.begin(), members.end());
+  share_scale(all);
   const bool slices = dimension == 2 && !members.empty();
   const vector3 step = slices ? slice_step(*target, *members.back(), extent - 1) : vector3{};
   if (voxel_redim_field(target, dimensions) != 0 || grow(target, dimension, extent) != 0) return -1;
@@ -188,6 +231,7 @@ int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
       !fits(a, b, dimension) || !complete_fields(a, b)) {
     return -1;
   }
+  share_scale(std::array{a, b});
   const int first = a->size[dimension], size = b->size[dimension];
   const vector3 step = slice_step(*a, *b, dimension == 2 ? size : 0);
   if (grow(a, dimension, int64_t{first} + size) != 0) return -1;
@@ -246,6 +290,7 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
     voxelfield_destroy(stack);
     return nullptr;
   }
+  share_scale(members);
   const auto depth = [](const voxelfield* member) { return stack_position(member)[2]; };
   const auto [first, last] = std::ranges::minmax(members, {}, depth);
   const vector3 step = slice_step(*first, *last, int64_t{depth(last)} + last->size[2] - 1 - depth(first));

@@ -7,6 +7,8 @@
 #include "core/vectors.h"
 #include "volume/voxelfield.h"
 
+struct grey_scale;
+
 ZT_API voxelfield* voxel_make_matrix(voxelfield* volume);  // after every change of scale or turn
 ZT_API void voxel_turn_matrix_init(voxelfield* volume);
 ZT_API_CLASS affine_map voxel_to_world(const voxelfield& volume);
@@ -76,6 +78,8 @@ ZT_API void voxelfield_update_global_bbox(const voxelfield* volume);
 ZT_API int voxel_getfromvars(voxelfield* volume, int flags);
 ZT_API int voxel_settovars(voxelfield* volume);
 ZT_API int voxel_hasHU(const voxelfield* volume);
+// The numbers that the grey values stand for, whatever the metadata say of single slices.
+void volume_set_scale(voxelfield* volume, const grey_scale& scale);
 ZT_API const char* voxel_HU_Unitname(const voxelfield* volume);
 // Of photographs, and of scans whose files do not tell where the patient lay, nobody knows the sides.
 ZT_API bool volume_has_sides(const voxelfield& volume);
