@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "core/grey_scale.h"
 #include "core/waitbar.h"
 #include "processing/series.h"
 #include "processing/series_fit.h"
@@ -13,8 +14,6 @@
 #include "volume/voxels.h"
 
 namespace {
-
-constexpr double largest_grey = 65535;
 
 enum mode_number {
   MAX = 1,
@@ -255,6 +254,30 @@ series_origin origin_of(const collapse& work, const voxelfield& result, int axis
   }
 }
 
+// The result has the scale of its source, but a sum adds up where it begins, a difference does not know that,
+// and a quotient has none.
+void describe_numbers(voxelfield* result, int mode, double samples) {
+  if (!voxel_hasHU(result)) return;
+  const double slope = result->metadata->hu_factor, intercept = result->metadata->hu_offset;
+  switch (mode) {
+    case SUM:
+    case SLICE_ADD:
+      return volume_set_scale(result, {slope, samples * intercept});
+    case DYN:
+    case ABSDIFF:
+    case DIFF:
+    case SLICE_ABSDIFF:
+    case SLICE_DIFF:
+      return volume_set_scale(result, {slope, 0});
+    case DIV:
+    case SLICE_DIV:
+    case SLICE_DIVLOG:
+      return forget_greys(result->metadata);
+    default:
+      return;
+  }
+}
+
 // Of volumes of colours only whole voxels can be taken.
 bool computes_greys(int mode) { return mode != MAX && mode != MIN && mode != SELECT && mode != REMOVE; }
 
@@ -287,7 +310,9 @@ int64_t voxel_grey_collapse(voxelfield* out, const ef_vector* from, const ef_vec
   const int first = source->clip.min[axis];
   const collapse work = {mode, a, b, p1, p2, {first, std::max(source->clip.max[axis], first + 1)}};
   const int64_t count = each_series({progress ? "VOL_COLLAPSE" : nullptr, source, out, axis, from, to}, work);
-  if (count > 0) describe_result(out, *source, axis, origin_of(work, *out, axis));
+  if (count == 0) return 0;
+  describe_result(out, *source, axis, origin_of(work, *out, axis));
+  describe_numbers(out, mode, mode == SUM ? work.all.count() : 2);
   return count;
 }
 
@@ -395,6 +420,7 @@ int64_t voxel_grey_subsample(voxelfield* out, voxelfield* source, int fx, int fy
   // What is measured stays true, also where the last voxels are incomplete.
   const int factor[] = {fx, fy, fz};
   for (int i = 0; i < 3; ++i) volume_merge_voxels(out, i, factor[i]);
+  describe_numbers(out, mode, static_cast<double>(fx) * fy * fz);
   out->changed |= VOLUME_CHANGED;
   return slices * out->mult[1];
 }

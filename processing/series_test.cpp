@@ -6,6 +6,7 @@
 #include <functional>
 #include <random>
 
+#include "core/grey_scale.h"
 #include "processing/collapse.h"
 #include "processing/linear_model.h"
 #include "processing/tensor.h"
@@ -226,6 +227,29 @@ TEST_CASE("what is left of a series lies where it lay") {
       slices += (z > 0 ? " " : "") + std::string(value->text);
     }
     CHECK(slices == c.slices);
+    voxelfield_destroy(result);
+  }
+}
+
+TEST_CASE("results stand for what is computed of the numbers, not of how they are stored") {
+  const volume_world world;
+  voxelfield* const source = make_volume("series", sizes(1, 1, 1, 2));
+  *field_of(source, "Norm")->plane<uint16_t>(0) = 900;
+  *field_of(source, "Norm")->plane<uint16_t>(1) = 800;
+  const grey_scale scale = {2, -1000};
+  volume_set_scale(source, scale);
+  const struct {
+    int mode;
+    double number;
+  } cases[] = {{3, 700}, {4, 1400}, {5, 200}, {6, 200}, {7, 200}, {132, 1400}, {134, 200}, {8, 1}, {136, 0}};
+  for (const auto& c : cases) {
+    CAPTURE(c.mode);
+    voxelfield* const result = result_for(*source, 3, 1);
+    const ef_vector end = result->size;
+    voxel_grey_collapse(result, &ef_vector_null, &end, source, 3, c.mode, 0, 1, c.mode == 7 ? 0 : 1, 0, 0);
+    const volume_metadata& store = *result->metadata;
+    const double grey = voxel_at(result, ef_vector_null).norm;
+    CHECK((store.hu_factor != 0 ? store.hu_factor * grey + store.hu_offset : grey) == c.number);
     voxelfield_destroy(result);
   }
 }
