@@ -102,6 +102,7 @@ int64_t voxel_mix_back_to_grey(voxelfield* volume, const ef_vector* from, const 
 }
 
 void voxel_copy_grey_to_back(voxelfield* volume, seen how) {
+  if (!volume) return;
   const bool deformed = how == seen::deformed && deformstack_count() > 0;
   const auto copy = [=](const two_greys& rows) {
     if (!deformed) {
@@ -115,7 +116,11 @@ void voxel_copy_grey_to_back(voxelfield* volume, seen how) {
     }
     return 1;
   };
-  change_blocks(volume, &ef_vector_null, &ef_vector_null, "GreyToBack", {"Class", "Depth"}, copy);
+  change_blocks(volume, &ef_vector_null, &volume->size, "GreyToBack", {"Class", "Depth"}, copy);
+}
+
+void voxel_fill_back_behind_first_block(voxelfield* volume) {
+  if (blocks_of(volume, ef_vector_null, volume->size).size() > 1) voxel_copy_grey_to_back(volume);
 }
 
 void voxel_set_classes(voxelfield* volume, int value) {

@@ -16,9 +16,11 @@ ZT_API int64_t voxel_xchg_grey_and_back(voxelfield* volume, const ef_vector* fro
 // The grey value becomes factor x back value + (1 - factor) x grey value, cut to a whole number.
 ZT_API int64_t voxel_mix_back_to_grey(voxelfield* volume, const ef_vector* from, const ef_vector* to,
                                       double factor);
-// Of the first block; `deformed` as seen through the deformation stack.
+// Of all blocks, as the others work on all of them; `deformed` as seen through the deformation stack.
 enum class seen { as_is, deformed };
 ZT_API_CLASS void voxel_copy_grey_to_back(voxelfield* volume, seen how = seen::as_is);
+// Before a filter fills the back buffer of the first block: so the others keep their values when it is taken.
+ZT_API void voxel_fill_back_behind_first_block(voxelfield* volume);
 
 ZT_API void voxel_set_classes(voxelfield* volume, int value);  // of the first block
 

@@ -112,7 +112,7 @@ TEST_CASE("the back buffer is mixed into the grey values") {
 TEST_CASE("saving grey values marks the back buffer even when it held them") {
   random_volume volume;
   voxel_copy_grey_to_back(&volume);
-  CHECK(std::equal(volume.grey().data, volume.grey().data + volume.grey().size(), volume.back().begin()));
+  CHECK(volume.back() == volume.values("Norm"));
   const uint32_t before = volume.version("Class");
   voxel_copy_grey_to_back(&volume);
   CHECK(volume.version("Class") != before);

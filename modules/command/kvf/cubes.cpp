@@ -5,6 +5,7 @@
 
 #include "core/tokenise.h"
 #include "modules/command/kvf/kvf.h"
+#include "processing/grey_buffer.h"
 #include "processing/weighted_rows.h"
 
 namespace {
@@ -175,6 +176,7 @@ int filter_cubes(cmdentry* row, cmd_context* context, char* args, const cube_rul
   const std::vector<voxel_block> blocks = call.blocks();
   if (blocks.empty()) return 0;
   const cube_filter filter(rule, how, blocks.front());
+  voxel_fill_back_behind_first_block(call.volume());
   call.each_slice("KVF", filter.buffers(), [&filter](const slice_rows& slice, row_buffers& mine) {
     for (const voxel_row& at : slice) {
       if (abort_wanted()) return;

@@ -254,7 +254,9 @@ TEST_CASE("boxes are weighed into the back buffer") {
       for (size_t i = 0; i < b.grey.size(); ++i) back.push_back(now.classes[i] + 256 * now.distance[i]);
       CHECK_FALSE(differ(back, expected));
       CHECK(now.grey == b.grey);
-      CHECK(volume.now(1) == volume.blocks[1]);
+      const plain_block other = volume.now(1);
+      CHECK(other.grey == volume.blocks[1].grey);
+      CHECK(std::ranges::equal(other.grey, other.classes));  // all below 100
     });
   }
 }

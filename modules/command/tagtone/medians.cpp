@@ -4,6 +4,7 @@
 
 #include "language/results.h"
 #include "modules/command/tagtone/tagtone.h"
+#include "processing/grey_buffer.h"
 #include "processing/median.h"
 
 static median_cube read_size(voxel_call* call) {
@@ -38,6 +39,7 @@ static int filter_into_back(voxel_call* call, median_cube (*read)(voxel_call*), 
   const std::vector<voxel_block> blocks = call->blocks();
   if (blocks.empty()) return 0;
   const voxel_block& block = blocks[0];
+  voxel_fill_back_behind_first_block(call->volume());
   const int64_t count = median_into_back(block.grey, block.classes, block.depth, cube, title);
   return call->voxels_done(count);
 }

@@ -194,7 +194,7 @@ TEST_CASE("medians go where the command says") {
     CHECK(answer("FILTB_" + c.line) == "305 O.K. 504 voxels changed");
     CHECK(volume.now(0) == back);
     CHECK(extrafield_get_byname(&volume.fields, "Class")->version != before);
-    CHECK(volume.now(1) == volume.blocks[1]);
+    CHECK(volume.now(1).grey == volume.blocks[1].grey);
   }
 }
 
