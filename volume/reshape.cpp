@@ -56,6 +56,25 @@ static bool reshape(voxelfield* volume, const ef_vector& size, const char* refus
   return false;
 }
 
+// Do the field's planes get that small where they are? That cannot fail; others need new memory.
+static bool shrinks_in_place(const extrafield* field, const ef_vector& size) {
+  return field->element_size * size[0] * size[1] * size[2] >= big_page;
+}
+
+// The same for fields that only get smaller. Those that need memory for it come first.
+template <class Shrink>
+static bool make_smaller(voxelfield* volume, const ef_vector& size, const char* refusal, Shrink&& shrink) {
+  const bool moved = reshape(
+      volume, size, refusal,
+      [&](extrafield* field) { return shrinks_in_place(field, size) ? 0 : shrink(field); },
+      [](extrafield*) {});  // the first one is the largest, and leaves enough for the others
+  if (!moved) return false;
+  each_standard_field(volume, [&](extrafield* field, const standard_field&) {
+    if (shrinks_in_place(field, size)) shrink(field);
+  });
+  return true;
+}
+
 int voxel_reallocate_field(voxelfield* volume, const ef_vector* wanted) {
   ef_vector size = *wanted;
   std::fill(size.v + volume->dimensions, std::end(size.v), 1);
@@ -113,6 +132,10 @@ int voxel_unmosaic(voxelfield* volume, int across, int down) {
   ef_vector size = volume->size;
   if (across < 1 || down < 1 || size[0] % across != 0 || size[1] % down != 0) return -1;
   if (int64_t{size[2]} * across * down > INT32_MAX) return -1;
+  const bool fit = each_standard_field(volume, [volume](const extrafield* field, const standard_field&) {
+    return std::equal(field->size.v, field->size.v + 3, volume->size.v);
+  });
+  if (!fit) return -1;
   size[0] /= across;
   size[1] /= down;
   size[2] *= across * down;
@@ -283,10 +306,14 @@ int voxel_sizedown(int sx, int sy, int sz, int x0, int y0, int z0) {
     size[i] = extent[i];
   }
   const ef_vector offset{{x0, y0, z0}};
-  const bool done = reshape(
-      volume, size, "Can't copydown %s.\n",
-      [&](extrafield* field) { return extrafield_cut_to_subspace(field, &offset, &size); },
-      [](extrafield*) {});
+  const bool has_all = each_standard_field(volume, [&](const extrafield* field, const standard_field&) {
+    for (int i = 0; i < field->dimensions; ++i)
+      if (offset[i] + size[i] > field->size[i]) return false;  // a script's own field
+    return true;
+  });
+  const bool done = has_all && make_smaller(volume, size, "Can't copydown %s.\n", [&](extrafield* field) {
+                      return extrafield_cut_to_subspace(field, &offset, &size);
+                    });
   if (!done) return -1;
   trim_metadata(volume, offset, ef_vector_all(1));
   for (int i = 0; i < 3; ++i) {
@@ -421,17 +448,36 @@ int voxel_scaledown(int axis, int factor) {
   const block_size old_size(volume->size), new_size(size);
   const block_writer writer(size[0] * sizeof(uint16_t));
   const size_t step = old_size.step(axis);
-  each_block(volume, [&]<class T>(T* block, const standard_field&) {
-    writer.write(block, new_size, false, [&](T* row, int y, int z) {
-      const T* const first = block + old_size.row(axis == 1 ? y * factor : y, axis == 2 ? z * factor : z);
+  const auto shrink_block = [&]<class T>(const T* from, T* to) {
+    writer.write(to, new_size, false, [&](T* row, int y, int z) {
+      const T* const first = from + old_size.row(axis == 1 ? y * factor : y, axis == 2 ? z * factor : z);
       shrink_row(first, axis == 0 ? factor : 1, step, factor, row, size[0]);
     });
+  };
+  const auto shrink_blocks = [&](const extrafield* from, extrafield* to) {
+    for (size_t i = 0; i < from->plane_count; ++i) {
+      from->type == EF_U16 ? shrink_block(from->plane<uint16_t>(i), to->plane<uint16_t>(i))
+                           : shrink_block(from->plane<uint8_t>(i), to->plane<uint8_t>(i));
+    }
+  };
+  const bool done = make_smaller(volume, size, "Can't scale %s down.\n", [&](extrafield* field) {
+    if (shrinks_in_place(field, size)) {
+      shrink_blocks(field, field);
+      return extrafield_realloc(field, &size);
+    }
+    extrafield* const smaller = extrafield_alloc_dim("", field->type, field->dimensions, 3, size.v);
+    if (!smaller) return -1;
+    shrink_blocks(field, smaller);
+    extrafield_swap_content_not_priv(field, smaller);
+    extrafield_free(smaller);
+    return 0;
   });
-  if (const int failure = voxel_reallocate_field(volume, &size)) return failure;
+  if (!done) return -1;
   ef_vector factors = ef_vector_all(1);
   factors[axis] = factor;
   trim_metadata(volume, ef_vector_null, factors);
   volume_merge_voxels(volume, axis, factor);
   mark_changed(volume);
+  volume_data_changed();
   return 0;
 }

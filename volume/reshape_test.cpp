@@ -242,7 +242,8 @@ TEST_CASE("an operation that one field refuses changes none") {
   CHECK(voxel_dim_swap_full(volume, 0, 1) == 0);  // each has its own sizes
   CHECK(voxel_padto(volume, 9, 9, 9, 0, 0, 0, 0) == -1);
   CHECK(voxel_scaledown(0, 2) == -1);
-  CHECK(voxel_sizedown(4, 4, 4, 0, 0, 0) == -1);
+  CHECK(voxel_sizedown(3, 3, 3, 0, 0, 0) == -1);
+  CHECK(voxel_unmosaic(volume, 2, 2) == -1);
   const ef_vector huge = sizes(INT32_MAX, INT32_MAX, 9);
   CHECK(voxel_reallocate_field(volume, &huge) == -1);
   CHECK(volume->size == sizes(4, 4, 4));

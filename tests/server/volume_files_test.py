@@ -247,6 +247,20 @@ with Server(sys.argv[1]) as server:
         check(line.reply("LOAD promise.gz").startswith("504"), "a short file")
         check(most_memory() < before + most, f"{sizes}: {before} MB became {most_memory()}")
 
+    # Without memory for a smaller volume the old one stays, all of it.
+    limits = resource.prlimit(server.process.pid, resource.RLIMIT_AS)
+    if server.address_space() < 1 << 40:  # sanitizers take all addresses, and end a program that gets no more
+        line.reply("VOL_ADD full 160 150 140")
+        line.reply("MARKGC_NOISE 100 1000")
+        line.reply("CECHO ${$root.vol.full.clip.max.z = 70}")
+        run("SAVEGREY before")
+        for command in "VOL_CUT", "VOL_RESAMPLE z -2":
+            resource.prlimit(server.process.pid, resource.RLIMIT_AS, (server.address_space() + (40 << 20), limits[1]))
+            check(line.reply(command).startswith("504"), command)
+            resource.prlimit(server.process.pid, resource.RLIMIT_AS, limits)
+            run("SAVEGREY now")
+            check((work / "now").read_bytes() == (work / "before").read_bytes(), f"{command} lost voxels")
+
     line.reply("VOL_ADD large 99 99 9")
     resource.prlimit(server.process.pid, resource.RLIMIT_FSIZE, (100_000, 100_000))
     run("SAVE large.3d32", "504 Error: Error saving file.")
