@@ -269,6 +269,35 @@ static ef_vector stack_position(const voxelfield* member) {
   return *ef_vector_max(&position, &ef_vector_null);
 }
 
+// Would two of them give the same voxels? Imports have thousands of slices: only those of one place are
+// compared.
+static bool overlap(const std::vector<voxelfield*>& members) {
+  struct slice {
+    ef_vector at;  // its first voxel in the stack
+    const voxelfield* of;
+  };
+  std::vector<slice> slices;
+  for (const voxelfield* member : members) {
+    box_walk walk(member->size, 2, 8, 0);
+    for (size_t left = box_walk::count(member->size, 2, 8); left > 0; --left, ++walk) {
+      slice& next = slices.emplace_back(slice{stack_position(member), member});
+      for (int i = 2; i < 8; ++i) next.at[i] += (*walk)[i];
+    }
+  }
+  std::ranges::sort(slices, [](const slice& a, const slice& b) {
+    return std::lexicographical_compare(a.at.v + 2, a.at.v + 8, b.at.v + 2, b.at.v + 8);
+  });
+  const auto cover_each_other = [](const slice& a, const slice& b, int axis) {
+    return a.at[axis] < b.at[axis] + b.of->size[axis] && b.at[axis] < a.at[axis] + a.of->size[axis];
+  };
+  for (size_t i = 0; i < slices.size(); ++i) {
+    const slice& a = slices[i];
+    for (size_t j = i + 1; j < slices.size() && std::equal(a.at.v + 2, a.at.v + 8, slices[j].at.v + 2); ++j)
+      if (cover_each_other(a, slices[j], 0) && cover_each_other(a, slices[j], 1)) return true;
+  }
+  return false;
+}
+
 voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& members) {
   if (members.empty()) return nullptr;
   ef_vector size = ef_vector_all(1);
@@ -282,6 +311,10 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
     for (int i = 0; i < 8; ++i) {
       if (int64_t{stack_position(member)[i]} + member->size[i] > size[i]) return nullptr;
     }
+  }
+  if (overlap(members)) {
+    debug_printf(LOG_SYS_VOLUME, LOG_SEV_ERROR, "Volumes for %s lie at the same position.\n", name);
+    return nullptr;
   }
   voxelfield* const stack = voxelfield_create(name, &size, std::max(ef_vector_finddim(&size), 3), 0);
   if (!stack) return nullptr;

@@ -156,6 +156,11 @@ TEST_CASE("a group is stacked by its positions") {
   CHECK(voxelfield_joingroup("stack", 8, 8) == -1);
   CHECK(listed() == before);
 
+  // Nor must one take the other's place.
+  curvoxelfield->grouppos = curvoxelfield->next->grouppos = ef_vector_null;
+  CHECK(voxelfield_joingroup("stack", 8, 8) == -1);
+  CHECK(listed() == before);
+
   // Greys don't become colours.
   voxelfield* const second = curvoxelfield;
   second->grouppos = {{0, 0, 0, 1, 0, 0, 0, 0}};
