@@ -148,6 +148,10 @@ char* command_call::rest() {
   return cursor_;
 }
 
+void command_call::need_end() {
+  if (rest()) fail("Names with blanks need quotes.");
+}
+
 uint32_t command_call::scratch_set() {
   const uint32_t set = uint32_t{SET_SCRATCH} << class_sets_++;
   sets_zero(set);

@@ -119,6 +119,8 @@ class ZT_API_CLASS command_call {
   std::optional<std::string> next_text(size_t limit);
   // All that is left, from its first character that is no white space; null when nothing is.
   char* rest();
+  // Behind the name of a file to write: with a blank and without quotes it would be that of another file.
+  void need_end();
   // For readers that this class has no method for.
   char** cursor() { return &cursor_; }
 

@@ -62,6 +62,7 @@ int save(cmdentry* row, cmd_context* context, char* args, std::string (*read_pat
     }
   }
   const std::string path = read_path(call);
+  call.need_end();
   if (call.answered()) return 0;
   const int result = chosen->save(curview, path.c_str(), options);
   rc_set_int(context, result);

@@ -111,6 +111,7 @@ int mod_command_field_save_ascii(cmdentry* row, cmd_context* context, char* args
   field_call call(row, context, args, "(field filename)");
   const extrafield* const field = read_field(&call, "from");
   const std::string path = call.word(1023, "filename");
+  call.need_end();
   if (call.answered()) return 0;
   saved_file file(path.c_str());
   if (!file) return call.invalid("can't write");

@@ -50,6 +50,7 @@ int view_savepos(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(file)");
   const view* const where = call.current_view();
   const std::string path = call.word(1023, "file");
+  call.need_end();
   if (call.answered()) return 0;
   stream file(open_path_stream(path.c_str(), 'a'));
   if (!file || fseek(file.get(), 0, SEEK_END) != 0) return call.fail("Can't write the file.");

@@ -331,6 +331,7 @@ int save_object(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name file)");
   const auto* const object = read_object<Kind>(call);
   const std::string path = call.word(4095, "file");
+  call.need_end();
   if (call.answered()) return 0;
   return Save(*object, path.c_str()) == 0 ? call.ok() : call.fail("File not written.");
 }

@@ -59,6 +59,7 @@ int view_save(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(target)");
   view* where = call.current_view();
   const std::string target = call.word(2047, "target");
+  call.need_end();
   if (call.answered()) return 0;
   const std::string name = where->name;
   where->changed |= VIEW_FULL_RENDER | VIEW_RENDER_ONCE;
