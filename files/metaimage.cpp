@@ -47,6 +47,10 @@ static void write_header(FILE* stream, const voxelfield& volume, const std::stri
 
 int save_metaimage(const char* path) {
   if (!volume_getfield_checksize_defpath("Class", EF_U8)) return FILE_NO_FIELD;
+  if (curvoxelfield->type & VOL_RGB) {
+    debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "A volume of colours has no classes.\n");
+    return FILE_NO_FIELD;
+  }
   const std::string raw = raw_path(path);
   saved_file header(path), classes(raw.c_str());
   if (!header || !classes) return FILE_NOT_OPENED_TO_SAVE;

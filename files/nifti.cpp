@@ -60,6 +60,10 @@ void set_placement(nifti_header* header, const voxelfield& volume) {
 int voxel_save_grey_NIFTI(voxelfield* volume, const char* path) {
   const extrafield* const field = volume_getfield_checksize_defpath("Norm", EF_U16);
   if (!volume || !field) return FILE_NO_FIELD;
+  if (volume->type & VOL_WITHOUT_GREYS) {
+    debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "A volume of colours has no grey values.\n");
+    return FILE_NO_FIELD;
+  }
   const size_t voxels = volume->mult[7];
   if (field->plane_elements * field->plane_count != voxels) return FILE_NO_FIELD;
   const int dimensions = volume->dimensions;
@@ -75,7 +79,7 @@ int voxel_save_grey_NIFTI(voxelfield* volume, const char* path) {
   set_placement(&header, *volume);
   constexpr char micrometres = 3;
   if (volume->metadata && strcmp(volume->metadata->physicalsize_unit, "um") == 0) header.units = micrometres;
-  if (voxel_hasHU(volume) && volume->type != VOL_RGB) {
+  if (voxel_hasHU(volume)) {
     header.scl_slope = static_cast<float>(volume->metadata->hu_factor);
     header.scl_inter = static_cast<float>(volume->metadata->hu_offset);
   }

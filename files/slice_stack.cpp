@@ -226,6 +226,10 @@ int voxel_save_P5(view* where, const char* path, int options) {
   if (!volume) return FILE_NO_FIELD;
   const slice_fields fields(*volume);
   if (!fields.norm) return FILE_NO_FIELD;
+  if (volume->type & VOL_RGB && !(options & STACK_FST)) {
+    debug_printf(LOG_SYS_LOADSAVE, LOG_SEV_ERROR, "Only SAVEP5 -f keeps colours.\n");
+    return FILE_NO_FIELD;
+  }
   volume_stamp_metadata(volume, where);
   describe_series(*volume);
 

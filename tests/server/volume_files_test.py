@@ -177,6 +177,13 @@ with Server(sys.argv[1]) as server:
             run("LOAD -R a.nii", "303 O.K. File loaded.")
             run("SAVEGREY -n a.nii")
 
+    # Other programs would take parts of colours for values.
+    keys = b"Dicom/(0028,0004)PhotometricInterpretation:\tRGB\nComment:"
+    (work / "colours").write_bytes(volume_file().replace(b"Comment:", keys))
+    run("LOAD -R colours", "303 O.K. File loaded.")
+    for command in "SAVEGREY -n colours.nii", "SAVECLASS -i colours.mhd", "SAVEP5 colours1.pgm":
+        check(line.command(command)[0][0] == "5", command)
+
     # Label maps of other programs become classes: a MetaImage of our own, and a NIfTI file of another type.
     run("LOAD -R a.3d32", "303 O.K. File loaded.")
     run("SAVECLASS -i class.mhd")
