@@ -183,6 +183,9 @@ with Server(sys.argv[1]) as server:
     run("LOAD -R colours", "303 O.K. File loaded.")
     for command in "SAVEGREY -n colours.nii", "SAVECLASS -i colours.mhd", "SAVEP5 colours1.pgm":
         check(line.command(command)[0][0] == "5", command)
+    # Once they are grey values, they stay so.
+    for command in "MARKGC_FROMRGB -g 0", "SAVE grey.3d32", "LOAD -R grey.3d32", "SAVEGREY -n grey.nii":
+        check(line.command(command)[0][0] == "3", command)
 
     # Label maps of other programs become classes: a MetaImage of our own, and a NIfTI file of another type.
     run("LOAD -R a.3d32", "303 O.K. File loaded.")

@@ -179,6 +179,9 @@ int mod_command_tagtone_markgc_fromrgb(cmdentry* row, cmd_context* context, char
     call.drop_protected(classes);
     if (!call.answered()) count = map_colors(&call, *instance, classes);
   }
-  if (count > 0) call.volume()->type = VOL_NORMAL;
+  if (count > 0) {
+    call.volume()->type = VOL_NORMAL;
+    volume_metadata_erase_var(call.volume()->metadata, "Dicom/(0028,0004)*");  // files would say "RGB"
+  }
   return call.voxels_done(count);
 }
