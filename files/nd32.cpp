@@ -138,6 +138,11 @@ void log_metadata(const volume_metadata& store) {
   }
 }
 
+int32_t type_of(const volume_metadata* store) {
+  if (metadata_text(store, "Dicom/(0028,0004)*") == "RGB"sv) return VOL_RGB;
+  return metadata_text(store, "Image/Colours") == "directions"sv ? VOL_NORMRGB : VOL_NORMAL;
+}
+
 // What the header says about the volume.
 void apply_metadata(voxelfield* volume, const char* path) {
   const ef_vector everywhere = ef_vector_all(-1);
@@ -151,7 +156,7 @@ void apply_metadata(voxelfield* volume, const char* path) {
   volume_metadata_dump_vars(store);
   volume_metadata_consolidate(store, &volume->size);
   volume_metadata_dump_vars(store);
-  volume->type = metadata_text(store, "Dicom/(0028,0004)*") == "RGB"sv ? VOL_RGB : VOL_NORMAL;
+  volume->type = type_of(store);
 }
 
 // Hands the records to the body: those in the stream or, when it was converted, those of the grey values that

@@ -383,6 +383,10 @@ int voxel_settovars(voxelfield* volume) {
   set("Image/TurnMatrix", text_of(" ", volume->turn, 9));
   set("Image/FrameOfReference", volume->FrameOfReference);
   set("Volume/OID", volume->series_uid);
+  if (volume->type == VOL_NORMRGB)
+    set("Image/Colours", "directions");
+  else
+    volume_metadata_erase_var(store, "Image/Colours");
   set_attribute("Dicom/(0028,1052)", "RescaleIntercept", text_of("", &store->hu_offset, 1));
   set_attribute("Dicom/(0028,1053)", "RescaleSlope", text_of("", &store->hu_factor, 1));
   if (tells_sides(store))  // else they would be made up
