@@ -8,6 +8,7 @@
 
 #include "commands/command_call.h"
 #include "commands/handlers.h"
+#include "core/character_sets.h"
 #include "core/tokenise.h"
 #include "files/slices.h"
 #include "files/table.h"
@@ -22,7 +23,7 @@ constexpr size_t longest_path = 2047;
 std::string file_name(command_call& call) {
   const auto path = call.next_word(longest_path);
   if (!path && !call.answered()) call.usage();
-  return path.value_or("");
+  return name_on_disk(path.value_or(""));
 }
 
 // Where each letter is in `letters` from 1 on, as the merge rules are numbered. The last one wins.
@@ -141,7 +142,7 @@ int tcp_cmd_load_slices(cmdentry* row, cmd_context* context, char* args) {
 int tcp_cmd_save(cmdentry* row, cmd_context* context, char* args) { return save(row, context, args); }
 
 int tcp_cmd_saveP5(cmdentry* row, cmd_context* context, char* args) {
-  const auto path = [](command_call& call) { return call.word(1023, "filename"); };
+  const auto path = [](command_call& call) { return name_on_disk(call.word(1023, "filename")); };
   return save(row, context, args, path, "Error saving stack.");
 }
 

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "core/character_sets.h"
 #include "core/paths.h"
 #include "core/tokenise.h"
 #include "functions/adapter.h"
@@ -177,20 +178,6 @@ static string quote_html(string_view text) {
     }
   }
   return quoted;
-}
-
-static string latin1_to_utf8(string_view text) {
-  string encoded;
-  for (const char c : text) {
-    const auto byte = static_cast<unsigned char>(c);
-    if (byte < 0x80) {
-      encoded += c;
-    } else {
-      encoded += static_cast<char>(0xc0 + (byte >> 6));
-      encoded += static_cast<char>(0x80 + (byte & 0x3f));
-    }
-  }
-  return encoded;
 }
 
 // Characters that Latin-1 lacks become "?". Ends at the first malformed byte.

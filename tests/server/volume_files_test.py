@@ -3,6 +3,7 @@
 import bz2
 import gzip
 import math
+import os
 import resource
 import struct
 import sys
@@ -72,6 +73,16 @@ with Server(sys.argv[1]) as server:
         check(size == SIZE and records == RECORDS, f"{name} changed on its way")
         check(keys["Comment"] == "x" * 300, "a long text was cut")
         check(keys["Image/Scale"].split() == numbers(SCALE).split(), keys["Image/Scale"])
+
+    for sent in "Müller", "Müller".encode().decode("latin-1"):  # as a text, and as the disk has it
+        run(f"SAVE {sent}")
+        run(f"LOAD -R {sent}", "303 O.K. File loaded.")
+        (work / "Müller").unlink()
+    old = work / os.fsdecode("Köpfe".encode("latin-1"))  # from a time when disks had such names, too
+    old.mkdir()
+    run("SAVE Köpfe/Müller")
+    run("SAVEP5 Köpfe/Größe")
+    check({"Müller", "Größe"} <= set(os.listdir(old)), f"{os.listdir(old)} in a folder with an old name")
 
     run("SAVEGREY grey")
     data = struct.pack(f"<{COUNT}H", *NORM)
