@@ -113,6 +113,20 @@ def slices(browser, server):
     for _ in range(3):
         mouse("mouseWheel", *place, deltaX=0, deltaY=120)
     browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
+    # The picture follows what the page tells, also when the line was down at that moment.
+    shown = "$root.func.mirel.globaltolocalmove($root.view.Main.cam.pos).z"
+    before = wait_until(lambda: numbers(line, shown), "no slice")
+    browser.run("""{
+      const {fetch} = window;
+      window.fetch = (address, ...more) => address === "/CMD/XML" ? Promise.reject(new TypeError) : fetch(address, ...more);
+      window.mend = () => window.fetch = fetch;
+    }""")
+    mouse("mouseWheel", *place, deltaX=0, deltaY=120)
+    browser.wait_for(text.format("slice-text") + f" === '{first + 4} of 312'")
+    browser.run("new Promise(done => setTimeout(done, 300)).then(mend).then(() => {})")
+    wait_until(lambda: abs(numbers(line, shown)[0] - before[0]) > 0.9, "the picture stays behind")
+    mouse("mouseWheel", *place, deltaX=0, deltaY=-120)
+    browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
     # What is read is what the picture shows there.
     greys = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow"
     line.command(f"CECHO ${{{greys}.max = 1020.0}}")

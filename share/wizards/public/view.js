@@ -152,11 +152,20 @@ export class View {
   async #send() {
     while (this.#wishes.size || this.#marks) {
       await new Promise(requestAnimationFrame);
-      const assignments = Array.from(this.#wishes, ([target, value]) => `${target} = ${value}`);
-      assignments.push(`${this.path}.changed |= ${this.#marks}`);
-      this.#wishes.clear();
+      const wishes = this.#wishes, marks = this.#marks;
+      this.#wishes = new Map();
       this.#marks = 0;
-      await run([`CECHO \${${assignments.join(", ")}}`]).catch(() => {});
+      const assignments = Array.from(wishes, ([target, value]) => `${target} = ${value}`);
+      assignments.push(`${this.path}.changed |= ${marks}`);
+      try {
+        await run([`CECHO \${${assignments.join(", ")}}`]);
+      } catch {
+        // The line is down. The page tells already what was wished, so the picture has to follow later.
+        for (const target of this.#wishes.keys()) wishes.delete(target);
+        this.#wishes = new Map([...wishes, ...this.#wishes]);
+        this.#marks |= marks;
+        await new Promise(done => setTimeout(done, 1000));
+      }
     }
     this.#sending = null;
   }
