@@ -56,6 +56,16 @@ def log_in(browser, server):
 
 def look(browser, server):
     address = f"http://127.0.0.1:{server.port}"
+    # When a proxy answers for a program that has gone, the password is not to blame.
+    browser.open(address + "/wizards/public/login.html")
+    browser.wait_for("document.readyState === 'complete' && document.querySelector('form') !== null")
+    browser.run("""{
+      window.fetch = async () => new Response("Bad Gateway", {status: 502});
+      const form = document.querySelector("form");
+      form.user.value = "ann";
+      form.requestSubmit();
+    }""")
+    browser.wait_for("document.querySelector('.bad').textContent === 'The server does not answer.'")
     browser.open(address + "/")
     browser.wait_for("document.querySelector('#stranger') && !document.querySelector('#stranger').hidden")
     browser.problems.clear()  # that a stranger was refused

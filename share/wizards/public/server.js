@@ -5,6 +5,7 @@ export const escaped = text => Array.from(bytes(text), byte => "%" + byte.toStri
 
 async function ask(address, options) {
   const reply = await fetch(address, options);
+  if (reply.status >= 500) throw new Error(reply.statusText);  // a proxy, for a program that does not answer
   return {status: reply.status, text: new TextDecoder("iso-8859-1").decode(await reply.arrayBuffer())};
 }
 
