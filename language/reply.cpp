@@ -56,7 +56,10 @@ int tcp_vprintf(tcp_connection* connection, const char* format, va_list argument
   if (discards(connection)) return -1;
   char text[longest_reply + 1];
   const int length = vsnprintf(text, sizeof text, format, arguments);
-  if (length > 0) tcp_write(connection, {text, std::min<size_t>(length, longest_reply)});
+  if (length <= 0) return length;
+  const size_t written = std::min<size_t>(length, longest_reply);
+  if (std::string_view(format).ends_with('\n')) text[written - 1] = '\n';  // clients wait for it
+  tcp_write(connection, {text, written});
   return length;
 }
 
@@ -73,11 +76,12 @@ static int say_text(tcp_connection* connection, std::string_view start, const ch
   const std::string_view argument = text ? text : "(null)";
   char line[longest_reply];
   size_t length = 0;
-  for (const std::string_view piece : {start, argument, std::string_view("\n")}) {
-    const size_t fitting = std::min(piece.size(), sizeof line - length);
+  for (const std::string_view piece : {start, argument}) {
+    const size_t fitting = std::min(piece.size(), sizeof line - 1 - length);
     memcpy(line + length, piece.data(), fitting);
     length += fitting;
   }
+  line[length++] = '\n';
   tcp_write(connection, {line, length});
   return static_cast<int>(start.size() + argument.size() + 1);
 }

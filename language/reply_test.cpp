@@ -57,7 +57,9 @@ TEST_CASE("a long reply is cut and tells its whole length") {
   scoped_context context;
   context.reply = &output;
   CHECK(tcp_sayerror(&context, 303, text.c_str()) == 5010);
-  CHECK(output.take().size() == 4095);
+  CHECK(output.take() == "303 O.K. " + text.substr(0, 4085) + "\n");
+  CHECK(tcp_printf(&output, "%s\n", text.c_str()) == 5001);
+  CHECK(output.take() == text.substr(0, 4094) + "\n");
   CHECK(tcp_write(&output, text) == 5000);
   CHECK(output.take() == text);
 }
