@@ -145,7 +145,9 @@ void wait_for_work() {
 int process_events() {
   int happened = 0;
   queued_event next;
-  while (input_dequeue(&next)) {
+  // Those that handlers make wait for the next pass, as scheduled commands do: two keys that inject each other
+  // leave time for frames and clients.
+  for (int left = std::atomic_ref(global_state.events_queued); left > 0 && input_dequeue(&next); --left) {
     if (next.event.any.type >= evKeyPress && next.event.any.type <= evPtrButtonRelease) {
       last_activity = timerSecsSinceStart();
     }

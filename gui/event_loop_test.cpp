@@ -12,6 +12,7 @@
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "gui/input_events.h"
+#include "language/bindings.h"
 #include "view/render_testing.h"
 
 namespace {
@@ -123,6 +124,24 @@ TEST_CASE("one frame for each event where the view wants it") {
     accept_input(0);
     CHECK(global_state.events_queued == (flags ? 2 : 0));
   }
+}
+
+TEST_CASE("an event whose handler makes it again leaves time for everything else") {
+  running_loop loop;
+  static const queued_event event = {gii_new_event(evKeyPress, 0), nullptr};
+  inputentry rows[] = {{.name = "again",
+                        .handler = [](inputentry*, const gii_event*, const std::shared_ptr<auth_session>&) {
+                          return accept_input_enqueue_event(&event) == 0 ? 1 : 0;
+                        }},
+                       {}};
+  inputs_register(&global_state.input, "again", rows, nullptr, RESOURCE_ACTIVE, 500);
+  accept_input_enqueue_event(&event);
+  for (int i = 0; i < 2; ++i) {
+    CHECK(accept_input(0) > 0);
+    CHECK(global_state.events_queued == 1);
+  }
+  inputs_unregister(&global_state.input, "again");
+  accept_input(0);
 }
 
 TEST_CASE("commands run in the order in which they were scheduled") {
