@@ -375,7 +375,6 @@ struct viewer_record {
   std::weak_ptr<viewer> who;
   viewer_settings settings;
   char host[64] = "", window[32] = "", user[32] = "";
-  varentry* entry = nullptr;
 };
 std::map<int, viewer_record> records;
 
@@ -400,8 +399,8 @@ var_scope* record_array() {
 }
 
 void publish(var_scope* array, int number, viewer_record* record) {
-  record->entry = var_add_struct(array, var_number_name(number));
-  if (!record->entry) return;
+  varentry* const entry = var_add_struct(array, var_number_name(number));
+  if (!entry) return;
   const auto within = [record](double minimum, double maximum) {
     return var_hooks{.notify = settings_written, .owner = record, .minimum = minimum, .maximum = maximum};
   };
@@ -421,7 +420,7 @@ void publish(var_scope* array, int number, viewer_record* record) {
       {"preview.quality", s.preview_quality, within(1, 100)},
       {"preview.smoothing", s.preview_smoothing, within(0, 100)},
   };
-  publish_fields(record->entry->as_scope(), fields);
+  publish_fields(entry->as_scope(), fields);
 }
 
 // A record for each viewer, with its present rate.
@@ -431,7 +430,8 @@ void update_records(const std::vector<viewer_handle>& all) {
   std::erase_if(records, [&](auto& each) {
     const viewer_handle who = each.second.who.lock();
     if (who && std::ranges::find(all, who) != all.end()) return false;
-    if (each.second.entry) var_var_destroy_inscope(array, each.second.entry);
+    var_var_destroy_inscope(array,
+                            var_var_find_inscope(array, var_number_name(each.first)));  // if it is left
     return true;
   });
   for (const viewer_handle& who : all) {

@@ -58,6 +58,9 @@ def native_viewers(server, line, session):
         signal.touch()
         check(line.read_until("\n") == "301 O.K.", "the command ends")
 
+        # A script removes what tells of the first one, who goes later.
+        line.command(f"UNDECLARE {clients}[0]")
+
         # Rubbish ends a connection, and only that.
         asleep.socket.sendall(b"rubbish that is no packet")
         wait_until(lambda: asleep.receive() or asleep.ended, "the connection ends")
