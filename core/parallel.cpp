@@ -26,9 +26,7 @@ class worker_pool {
       for (int i = 0; i < parts; ++i) part(i);
       return;
     }
-    while (static_cast<int>(threads_.size()) < parts - 1) {
-      threads_.emplace_back([this, seen = job_.load()] { serve(seen); });
-    }
+    if (static_cast<int>(threads_.size()) < parts - 1 && !refused_) add_threads(parts - 1);
     part_ = &part;
     client_ = asker::current();
     left_ = parts;
@@ -48,6 +46,23 @@ class worker_pool {
   struct parts_of_job {
     uint32_t job, count;
   };
+
+  // When the system gives no more, fewer do the same work. Some are left to clients, who need one each.
+  void add_threads(size_t wanted) {
+    constexpr size_t for_clients = 8;
+    std::atomic<bool> done = false;
+    std::vector<std::jthread> places;
+    try {
+      while (places.size() < for_clients) places.emplace_back([&] { done.wait(false); });
+      while (threads_.size() < wanted) {
+        threads_.emplace_back([this, seen = job_.load()] { serve(seen); });
+      }
+    } catch (const std::exception&) {
+      refused_ = true;
+    }
+    done = true;
+    done.notify_all();
+  }
 
   void serve(uint32_t seen) {
     inside_ = true;
@@ -88,6 +103,7 @@ class worker_pool {
 
   std::mutex turn_;  // held by the thread whose job runs
   std::vector<std::thread> threads_;
+  bool refused_ = false;  // are there all that the system gives?
   std::atomic<uint32_t> job_{0};
   std::atomic<parts_of_job> open_parts_{};
   std::atomic<int> left_{0};                        // parts that are not done
