@@ -6,10 +6,12 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "core/big_memory.h"
 #include "core/paths.h"
 #include "core/waitbar.h"
 #include "volume/field_access.h"
@@ -29,21 +31,22 @@ constexpr int tetrahedra[6][4] = {{1, 6, 0, 2}, {1, 6, 0, 4}, {1, 6, 5, 4},
 class layers {
  public:
   layers(const voxels<uint16_t>& grey, const affine_map& to_world, int threshold)
-      : grey_(grey), to_world_(to_world), threshold_(threshold) {
-    for (std::vector<corner_numbers>& slice : slices_) {
-      slice.resize(static_cast<size_t>(grey.width) * grey.height);
-    }
-  }
+      : grey_(grey), to_world_(to_world), threshold_(threshold) {}
 
   void run(int first, int last) {
-    std::ranges::fill(slices_[first & 1], corner_numbers{});
+    const size_t slice_voxels = static_cast<size_t>(grey_.width) * grey_.height;
+    slices_[first & 1].assign(slice_voxels, {});
     for (int z = first; z < last && !operation_aborted(); ++z) {
-      std::ranges::fill(slices_[(z + 1) & 1], corner_numbers{});
+      slices_[(z + 1) & 1].assign(slice_voxels, {});
       march(z);
+      // The surface around noise is larger than the volume.
+      if (!big_fits(corners.size() * sizeof corners[0] + triangles.size() * sizeof triangles[0]))
+        throw std::bad_alloc();
       if (z == first) lower_seam = corners_in(slices_[z & 1]);
     }
     upper_seam = corners_in(slices_[last & 1]);
-    for (std::vector<corner_numbers>& slice : slices_) slice = {};
+    for (std::vector<corner_numbers>& slice : slices_)
+      slice = std::vector<corner_numbers>();  // {} keeps room
   }
 
   // A corner in a slice that two parts share, by the number of its edge there.
@@ -159,9 +162,11 @@ std::unique_ptr<tristrip> joined(std::span<layers> parts) {
   auto strip = std::make_unique<tristrip>();
   size_t triangle_count = 0;
   for (const layers& part : parts) triangle_count += part.triangles.size();
+  if (!big_fits(4 * triangle_count * sizeof strip->strip[0])) throw std::bad_alloc();
   strip->strip.reserve(4 * triangle_count);
   std::vector<layers::seam_corner> seam;  // with the numbers of the whole
-  for (layers& part : parts) {
+  for (layers& next : parts) {
+    layers part = std::move(next);  // which ends with this round
     std::vector<int32_t> number(part.corners.size(), -1);
     auto before = seam.begin();
     for (const auto& [edge, corner] : part.lower_seam) {
@@ -178,9 +183,6 @@ std::unique_ptr<tristrip> joined(std::span<layers> parts) {
     }
     seam = std::move(part.upper_seam);
     for (layers::seam_corner& each : seam) each.corner = number[each.corner];
-    part.corners = {};
-    part.triangles = {};
-    part.lower_seam = {};
   }
   return strip;
 }
