@@ -68,18 +68,24 @@ void poll_abort_key() {
 }
 
 // Drawing takes less than a quarter of the time. The thread whose command runs works on a slab itself, so it
-// comes by; nobody else draws. What is over soon shows nothing.
+// comes by; nobody else draws but the event loop. What is over soon shows nothing.
 constexpr double draw_interval = 0.2;
-double next_drawing = 0;  // under the command lock, as the next
-bool has_drawn = false;
+double next_drawing = 0;            // under the command lock, as the next
+bool has_drawn = false;             // the running operation
+std::atomic<bool> has_news{false};  // of what runs beside the commands
 
 void draw_progress(bool at_once) {
   if (!main_thread.draw_progress || !command_lock().held_by_this_thread()) return;
   const double now = timerSecsSinceStart();
   if (!at_once && now < next_drawing) return;
   main_thread.draw_progress();
-  has_drawn = true;
+  has_drawn |= running;
   next_drawing = now + draw_interval + 4 * (timerSecsSinceStart() - now);
+}
+
+void draw_tagged(bool at_once) {
+  if (command_lock().held_by_this_thread()) return draw_progress(at_once);
+  if (!has_news.exchange(true)) wake_event_loop();
 }
 
 }  // namespace
@@ -123,9 +129,7 @@ void waitbarExit() {
     const std::lock_guard guard(title_lock);
     running = false;
   }
-  if (!command_lock().held_by_this_thread() || !std::exchange(has_drawn, false)) return;
-  draw_progress(true);
-  has_drawn = false;
+  if (command_lock().held_by_this_thread() && std::exchange(has_drawn, false)) draw_progress(true);
 }
 
 bool waitbar_state(waitbar_progress* progress, char* title, int size) {
@@ -153,7 +157,7 @@ void waitbarTextUpdate(const char* tag, const char* title) {
     const std::lock_guard guard(title_lock);
     tagged_bars[tag].title = title;
   }
-  draw_progress(true);
+  draw_tagged(true);
 }
 
 void waitbarSetExtended(const char* tag, int done, int mark1, int mark2, int total) {
@@ -161,7 +165,7 @@ void waitbarSetExtended(const char* tag, int done, int mark1, int mark2, int tot
     const std::lock_guard guard(title_lock);
     tagged_bars[tag].progress = {done, mark1, mark2, total};
   }
-  draw_progress(false);
+  draw_tagged(false);
 }
 
 void waitbarExitTagged(const char* tag) {
@@ -169,7 +173,7 @@ void waitbarExitTagged(const char* tag) {
     const std::lock_guard guard(title_lock);
     tagged_bars.erase(tag);
   }
-  draw_progress(true);
+  draw_tagged(true);
 }
 
 bool waitbar_state_tagged(const char* tag, waitbar_progress* progress, char* title, int size) {
@@ -180,4 +184,12 @@ bool waitbar_state_tagged(const char* tag, waitbar_progress* progress, char* tit
   *progress = found->second.progress;
   give_total(progress);
   return true;
+}
+
+double waitbar_news_due() { return has_news ? std::max(next_drawing - timerSecsSinceStart(), 0.0) : -1; }
+
+void waitbar_draw_news() {
+  if (waitbar_news_due() != 0) return;
+  has_news = false;
+  draw_progress(true);
 }

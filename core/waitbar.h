@@ -50,6 +50,11 @@ struct waitbar_progress {
 bool waitbar_state(waitbar_progress* progress, char* title, int size);
 bool waitbar_state_tagged(const char* tag, waitbar_progress* progress, char* title, int size);
 
+// What runs beside the commands has no thread that may draw, so the event loop does it: in so many seconds,
+// or below 0 when there is nothing new.
+double waitbar_news_due();
+void waitbar_draw_news();  // if it is time
+
 // Has the user pressed the abort key since the operation began?
 inline bool operation_aborted() {
   return std::atomic_ref(global_state.escape).load(std::memory_order_relaxed);

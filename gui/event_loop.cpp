@@ -20,6 +20,7 @@
 #include "core/main_thread.h"
 #include "core/paths.h"
 #include "core/timer.h"
+#include "core/waitbar.h"
 #include "gui/input_events.h"
 #include "gui/recording.h"
 #include "gui/widgets/widget.h"
@@ -122,6 +123,7 @@ double time_to_next_work() {
   double wait = longest_wait;
   const auto at_most = [&](double seconds) { wait = std::clamp(seconds, 0.0, wait); };
   if (const double timer = MRTimersNextEventOffset(); timer >= 0) at_most(timer);
+  if (const double progress = waitbar_news_due(); progress >= 0) at_most(progress);
   if (global_state.input_timeout >= 0) at_most(global_state.input_timeout);
   if (global_state.pending_work & PENDING_FULL_RENDER) at_most(last_activity + rest_before_full_render - now);
   if (global_state.pending_work & PENDING_RESIZE) at_most(last_activity + rest_before_resize - now);
@@ -273,6 +275,7 @@ static int run_pass(int wait) {
     if (global_state.input_timeout >= 0) draw_again(curview);
     happened = MRTimersRun();
   }
+  waitbar_draw_news();
   input_collect(false);
   happened += process_events() + do_pending_work() + view_bus_receive_all();
   if (timerSecsSinceStart() >= frame_time()) {

@@ -7,10 +7,12 @@
 #include <chrono>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "core/global_state.h"
 #include "core/lock.h"
+#include "core/waitbar.h"
 #include "gui/input_events.h"
 #include "language/bindings.h"
 #include "view/render_testing.h"
@@ -75,6 +77,20 @@ TEST_CASE("a change on another thread ends the wait") {
   acceptInputAndRedraw();
   client.join();
   CHECK(drawn == "n");
+}
+
+TEST_CASE("progress beside the commands is drawn while nothing else happens") {
+  running_loop loop;
+  static int bars;
+  const auto draws = std::exchange(main_thread.draw_progress, [] { ++bars; });
+  std::thread task([] { waitbarSetExtended("task", 1, 0, 0, 10); });
+  while (bars == 0) accept_input(1);
+  task.join();
+  CHECK(accept_input(0) == 0);
+  CHECK(bars == 1);
+  waitbarExitTagged("task");
+  CHECK(bars == 2);
+  main_thread.draw_progress = draws;
 }
 
 TEST_CASE("frames let the next command of a client go first, but not for ever") {
