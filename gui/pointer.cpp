@@ -24,9 +24,9 @@ void store(const vector3& from, double (&to)[3]) {
 vector3 point_in_front(const view& where, int x, int y) {
   constexpr double half_degree = 0.008726646259971648;  // in radians
   const double forward = 0.09765625 - where.vwinorigin.z;
-  const view_tile tile = view_own_tile(where);
-  double right = x - tile.x - tile.width * where.vwinorigin.x - 0.5;
-  double down = y - tile.y - tile.height * where.vwinorigin.y - 0.5;
+  const view_middle middle = view_own_middle(where);
+  double right = x - middle.x - 0.5;
+  double down = y - middle.y - 0.5;
   switch (where.camgeometry) {
     case CAMERA_PARALLEL:
       right *= where.zoom * where.aspect.x / where.height;

@@ -20,6 +20,13 @@ view_tile view_own_tile(const view& where) {
   return {where.mosaic_dx * width, where.mosaic_dy * height, width, height};
 }
 
+view_middle view_own_middle(const view& where) {
+  const view_tile tile = view_own_tile(where);
+  const bool flat = where.camgeometry == CAMERA_FLAT;
+  return {tile.x + tile.width * (flat ? where.vwinorigin.x : 0.5),
+          tile.y + tile.height * (flat ? where.vwinorigin.y : 0.5)};
+}
+
 int32_t view_half_slice(const view& where) {
   const renderer* const instance = where.current_renderer;
   const voxelfield* const volume = instance ? renderer_get_defaultfield(instance) : nullptr;
@@ -45,9 +52,9 @@ view_projection::view_projection(const view& where, int side)
   scale_x_ = geometry_ == CAMERA_FLAT ? where.zoom * where.aspect.x : scale / where.aspect.x;
   scale_y_ = geometry_ == CAMERA_FLAT ? where.zoom * where.aspect.y : scale / where.aspect.y;
 
-  const view_tile tile = view_own_tile(where);
-  middle_x_ = tile.x + std::floor(tile.width * where.vwinorigin.x) + from.shift;
-  middle_y_ = tile.y + std::floor(tile.height * where.vwinorigin.y);
+  const view_middle middle = view_own_middle(where);
+  middle_x_ = std::floor(middle.x) + from.shift;
+  middle_y_ = std::floor(middle.y);
   if (geometry_ == CAMERA_PARALLEL) middle_x_ -= 1;  // as its rays
 }
 

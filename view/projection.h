@@ -19,6 +19,11 @@ struct view_tile {
   int x, y, width, height;
 };
 ZT_API view_tile view_own_tile(const view& where);
+// Where the view's position lies in the picture, in pixels. Bodies are always seen in the middle.
+struct view_middle {
+  double x, y;
+};
+ZT_API view_middle view_own_middle(const view& where);
 // How much of the world a slice shows before and behind its plane, as a depth: half a voxel, or half of the
 // slab that it looks through. 0 in a view of bodies.
 int32_t view_half_slice(const view& where);

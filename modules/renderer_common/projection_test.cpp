@@ -16,7 +16,8 @@ TEST_CASE("points on a ray are projected to its pixel") {
   where->stereo_base = 3;
   where->stereo_deg = 2;
   where->stereo_comp = 0.02;
-  where->mosaic_x = 3;  // for slices
+  where->mosaic_x = 3;  // for slices, as the next
+  where->vwinorigin = {0.8, 0.3, 0};
   for (const int geometry : {0, 2}) {
     for (const auto& [width, height] : {std::pair(64, 48), std::pair(65, 49)}) {
       for (const int side : {0, 1, -1}) {
