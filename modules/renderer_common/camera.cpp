@@ -32,15 +32,17 @@ const hn::Rebind<int32_t, decltype(tag)> int_tag;
 using numbers = hn::Vec<decltype(tag)>;
 using choice = hn::Mask<decltype(tag)>;
 
-// Moves rays that come from outside just behind the faces of the box that they look at.
+// Moves rays that come from outside just behind the faces of the box that they look at. What is rounded to a
+// far face lies on it, and that is outside.
 static HWY_INLINE void enter(const scene& what, numbers* at, const numbers* direction) {
-  constexpr double behind = 0.01;
+  constexpr double behind = 0.01, rounding = 0.5 / 65536;
   const numbers none = hn::Zero(tag);
   for (int axis = 0; axis < 3; ++axis) {
     const numbers first = hn::Set(tag, what.min[axis]), end = hn::Set(tag, what.max[axis]);
     const numbers place = at[axis], speed = direction[axis];
     const choice rises = hn::And(hn::Lt(place, first), hn::Gt(speed, none));
-    const choice enters = hn::Or(rises, hn::And(hn::Ge(place, end), hn::Lt(speed, none)));
+    const choice falls = hn::And(hn::Ge(place, hn::Sub(end, hn::Set(tag, rounding))), hn::Lt(speed, none));
+    const choice enters = hn::Or(rises, falls);
     if (hn::AllFalse(tag, enters)) continue;
     const numbers way = hn::Div(hn::Sub(hn::IfThenElse(rises, first, end), place), speed);
     const numbers distance = hn::IfThenElseZero(enters, hn::Add(way, hn::Set(tag, behind)));

@@ -70,6 +70,21 @@ TEST_CASE_FIXTURE(tagged_world, "rays of every kind of camera, from all sides an
   }
 }
 
+TEST_CASE_FIXTURE(tagged_world, "a camera on a face of the volume sees into it, whatever the voxels' size") {
+  matrix_make_turnmatrix(0, 0, 0, volume->turn);
+  for (int i = 1; i < 60; ++i) {
+    CAPTURE(i);
+    const double scale = 0.05 * i;
+    std::ranges::fill(volume->scale, scale);
+    voxel_make_matrix(volume);
+    look_from({0, 0, 1});
+    where->camera.pos.z = volume->size[2] * scale;
+    instance->type->renderframe(where, instance, RENDER_NORMAL);
+    const picture<rvox> hits(instance->fields, right_eye.hits);
+    CHECK(hits(where->width / 2, where->height / 2) != rvox_novox);
+  }
+}
+
 TEST_CASE_FIXTURE(tagged_world, "normals with grooves and other distances") {
   const auto set = [&](const char* name, const char* value) { run_command(instance->type, name, value); };
   set("CLASS_GRADPLACE", "30000");
