@@ -66,6 +66,7 @@ int renderer_set(cmdentry* row, cmd_context* context, char* args) {
   const auto [where, instance] = chosen_renderer(call);
   if (call.answered()) return 0;
   view_renderer_set_current(where, instance->name);
+  where->changed |= VIEW_MERGE;  // what lies over the picture is the current one's
   return call.ok();
 }
 
