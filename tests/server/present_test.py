@@ -324,6 +324,12 @@ def main():
             show(mode, "mode")
             check(value(line, "$root.scan.surfaces") == directions, f"{mode}: directions")
 
+        # Bright greys of 16 bits are no directions.
+        for command in ("VOL_ADD bright 40 40 40", "MARKGC_NOISE 20000 42000 0", "MARKC_SPHERE i 20 20 20 10 10 10 0 1"):
+            line.command(command)
+        show("3d")
+        check(value(line, "$root.scan.surfaces") == "0", "bright greys pass for directions")
+
         # The ground of a map is black, and what lies above and below it has colours of its own.
         with open(f"{folder}/map.nii", "wb") as file:
             file.write(nifti(40, signed_map))
