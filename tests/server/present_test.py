@@ -330,6 +330,12 @@ def main():
         show("3d")
         check(value(line, "$root.scan.surfaces") == "0", "bright greys pass for directions")
 
+        # Of labels with large numbers the smallest ones show, too.
+        with open(f"{folder}/numbered.nii", "wb") as file:
+            file.write(nifti(40, lambda x, y, z: {7: 2035, 3: 1, 0: 0}[labels(x, y, z)]))
+        line.command(f"LOAD {folder}/numbered.nii")
+        check(brightness(show("axial"), 0.5, 0.5) > 60, "a label passes for the ground")
+
         # The ground of a map is black, and what lies above and below it has colours of its own.
         with open(f"{folder}/map.nii", "wb") as file:
             file.write(nifti(40, signed_map))
