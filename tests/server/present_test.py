@@ -193,6 +193,10 @@ def main():
         for kind in "Zemtal", "Class", "gradlite":
             ball = show(kind, "type")
             check(brightness(ball, 0.5, 0.5) > brightness(ball, 0.4, 0.4) + 10 and brightness(ball, 0.1, 0.9) < 30, f"{kind}: no lit ball")
+        show("Grey", "type")
+        for mode in "Z-Shade", "Akku-ZSH":
+            lit = sum(max(row[x:x + 3]) > 20 for row in show(mode, "mode") for x in range(0, len(row), 3))
+            check(lit > 2500, f"{mode}: a ball full of holes, {lit} pixels")
 
         # Who chooses a renderer of planes by command gets the slice from before the body, too.
         line.command(f"LOAD {folder}/ct.nii")
@@ -346,6 +350,13 @@ def main():
         check(max(row[:3] + row[3 * 100:3 * 100 + 3]) < 60, "the ground shows")
         check(any(map(max, show("3d"))) and value(line, "$root.view.Main.camgeometry") == "0", "no body of a map")
         check(more[0] > more[2] + 40 and less[2] > less[0] + 40, f"{list(more)} above, {list(less)} below the ground")
+        # Surfaces have nothing around them, also where one side goes much farther than the other.
+        with open(f"{folder}/rise.nii", "wb") as file:
+            file.write(nifti(40, lambda x, y, z: max(4 * signed_map(x, y, z), -300)))
+        line.command(f"LOAD {folder}/rise.nii")
+        show("Grey", "type")
+        picture = show("Gradient", "mode")
+        check(value(line, "$root.scan.map") == "1" and 0 < width(picture) < 150, f"{width(picture)} pixels of a map")
 
         # Videos lie on the volume's x-y plane and hang upright; slices are seen from the feet again afterwards.
         for kind, right, down in (("ffmpeg", "x+", "y+"), ("Greyplane", "x-", "y-")):
