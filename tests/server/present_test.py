@@ -73,9 +73,14 @@ def signed_map(x, y, z):
     return 0 if not inside else (x - 20) * 20
 
 
+# A head in a CT that was turned to lie as others do, which left nothing in the corners.
+def turned(x, y, z):
+    return 0 if abs(x - y) > 16 or abs(x + y - 39) > 16 else ct(x, y, z) + (31 * x + 17 * y + 7 * z) % 20
+
+
 def greys_fit(line, folder):
     """Slices are neither white nor black, and scans not taken for labels."""
-    for name, grey in (("angiogram", angiogram), ("clipped", clipped)):
+    for name, grey in (("angiogram", angiogram), ("clipped", clipped), ("turned", turned)):
         with open(f"{folder}/{name}.nii", "wb") as file:
             file.write(nifti(40, grey))
     # Scanners choose another window for each slice: the first ones hold little.
@@ -95,6 +100,7 @@ def greys_fit(line, folder):
     (folder / "marks").mkdir()
     dicom.write(folder / "marks" / "0.dcm", [int(i > 30) for i in range(64)], 8, 8, 0, g0008_0060="CT")
     for name, darkest, brightest in (("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
+                                     ("turned.nii", (-160, -160), (240, 240)),
                                      ("series", (40, 40), (459, 459)), ("diffusion", (0, 0), (1063, 1063)),
                                      ("uptake", (0, 0), (1063, 1063)), ("changes", (-400, -400), (400, 400)),
                                      ("marks", (0, 0), (1, 1))):
