@@ -78,9 +78,22 @@ def turned(x, y, z):
     return 0 if abs(x - y) > 16 or abs(x + y - 39) > 16 else ct(x, y, z) + (31 * x + 17 * y + 7 * z) % 20
 
 
+# A tracer that some organs take up, and tumours much more.
+def tracer(x, y, z):
+    place = (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2
+    return 0 if place > 225 else (1500 if place < 16 else 400 if x < 14 else 100) + (31 * x + 17 * y + 7 * z) % 30
+
+
+# Vessels that shine in an MR.
+def vessels(x, y, z):
+    place = (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2
+    return 0 if place > 225 else (1500 if (y - 20) ** 2 + (z - 20) ** 2 < 4 else 200) + (31 * x + 17 * y + 7 * z) % 30
+
+
 def greys_fit(line, folder):
     """Slices are neither white nor black, and scans not taken for labels."""
-    for name, grey in (("angiogram", angiogram), ("clipped", clipped), ("turned", turned)):
+    for name, grey in (("angiogram", angiogram), ("clipped", clipped), ("turned", turned), ("tracer", tracer),
+                       ("vessels", vessels)):
         with open(f"{folder}/{name}.nii", "wb") as file:
             file.write(nifti(40, grey))
     # Scanners choose another window for each slice: the first ones hold little.
@@ -100,7 +113,8 @@ def greys_fit(line, folder):
     (folder / "marks").mkdir()
     dicom.write(folder / "marks" / "0.dcm", [int(i > 30) for i in range(64)], 8, 8, 0, g0008_0060="CT")
     for name, darkest, brightest in (("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
-                                     ("turned.nii", (-160, -160), (240, 240)),
+                                     ("turned.nii", (-160, -160), (240, 240)), ("tracer.nii", (0, 0), (1000, 1530)),
+                                     ("vessels.nii", (0, 0), (250, 700)),
                                      ("series", (40, 40), (459, 459)), ("diffusion", (0, 0), (1063, 1063)),
                                      ("uptake", (0, 0), (1063, 1063)), ("changes", (-400, -400), (400, 400)),
                                      ("marks", (0, 0), (1, 1))):
