@@ -349,10 +349,13 @@ def main():
             check(value(line, "$root.scan.surfaces") == directions, f"{mode}: directions")
 
         # Bright greys of 16 bits are no directions.
-        for command in ("VOL_ADD bright 40 40 40", "MARKGC_NOISE 20000 42000 0", "MARKC_SPHERE i 20 20 20 10 10 10 0 1"):
-            line.command(command)
-        show("3d")
-        check(value(line, "$root.scan.surfaces") == "0", "bright greys pass for directions")
+        scaled = "CECHO ${$root.vol.current.meta.hu.factor = 0.5}"
+        for greys in (["MARKGC_NOISE 20000 42000 0-1"], ["MARKGC_NOISE -d spikes 0.5 65534 1"],
+                      ["MARKGC_NOISE 32000 30000 1", scaled]):
+            for command in ("VOL_ADD bright 40 40 40", "MARKC_SPHERE i 20 20 20 10 10 10 0 1", *greys):
+                line.command(command)
+            show("3d")
+            check(value(line, "$root.scan.surfaces") == "0", f"bright greys pass for directions: {greys}")
 
         # Of labels with large numbers the smallest ones show, too.
         with open(f"{folder}/numbered.nii", "wb") as file:
