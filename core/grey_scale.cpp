@@ -13,9 +13,10 @@ static double power_of_two_below(double value) {
 
 grey_scale scale_for(double lowest, double highest, bool whole) {
   if (lowest == highest && !whole) return {1, lowest};
-  if (!whole || highest - lowest > largest_grey) return {(highest - lowest) / largest_grey, lowest};
-  const double offset = lowest < 0 ? power_of_two_below(lowest) : 0;
-  return {1, highest - offset > largest_grey ? lowest : offset};
+  if (!whole || highest - lowest > largest_grey) return {(highest - lowest) / largest_scaled_grey, lowest};
+  if (lowest >= 0) return {1, highest > largest_grey ? lowest : 0};
+  const double offset = power_of_two_below(lowest);
+  return {1, highest - offset > largest_scaled_grey ? lowest : offset};
 }
 
 grey_scale common_scale(std::span<const grey_scale> parts) {
@@ -27,5 +28,5 @@ grey_scale common_scale(std::span<const grey_scale> parts) {
     lowest = std::min({lowest, part.intercept, end});
     highest = std::max({highest, part.intercept, end});
   }
-  return {(highest - lowest) / largest_grey, lowest};
+  return {(highest - lowest) / largest_scaled_grey, lowest};
 }

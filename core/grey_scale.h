@@ -5,6 +5,8 @@
 #include <span>
 
 constexpr double largest_grey = 65535;
+// The largest that scaled numbers get: filters take the one above it for a voxel without data, and leave it.
+constexpr double largest_scaled_grey = largest_grey - 1;
 
 // number = slope * grey value + intercept
 struct grey_scale {

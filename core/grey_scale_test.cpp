@@ -24,6 +24,15 @@ TEST_CASE("numbers come back from their grey values") {
   CHECK(scale_for(-1000, 3000, true) == scale_for(-1024, 100, true));  // all volumes of a patient alike
 }
 
+TEST_CASE("the highest number is not taken for a voxel without data") {
+  CHECK(grey_coder(scale_for(0.1, 900, false))(900) < 65535);
+  CHECK(grey_coder(scale_for(-5, 1e6, true))(1e6) < 65535);
+  CHECK(grey_coder(scale_for(-20000, 32767, true))(32767) < 65535);
+  // Slices of a PET, each with a scale that reaches as far as its numbers.
+  const std::vector<grey_scale> slices = {{0.5, -16384}, {0.25, -8192}};
+  CHECK(grey_coder(slices[0], common_scale(slices))(65535) < 65535);
+}
+
 TEST_CASE("slices of several scales get one that holds them all") {
   const std::vector<grey_scale> parts = {{1, -1000}, {0.5, 0}, {-2, 10}};
   const grey_scale all = common_scale(parts);
