@@ -93,7 +93,10 @@ int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {
   voxelfield* const volume = call.current_volume();
   const std::string path = file_name(call);
   if (call.answered()) return 0;
-  return answer_load(call, voxel_merge_autodetect(volume, curview, path.c_str()));
+  const int result = voxel_merge_autodetect(volume, curview, path.c_str());
+  if (result != MERGED_CUT) return answer_load(call, result);
+  rc_set_int(context, 0);
+  return call.ok("File merged. Numbers beyond those that the volume can hold were cut off.");
 }
 
 static int merge_field(cmdentry* row, cmd_context* context, char* args, int (*merge)(const char*, int)) {

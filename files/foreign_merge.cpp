@@ -169,15 +169,21 @@ int merge_foreign_voxels(volume_source& source, const char* path, voxelfield* vo
   const bool colours = volume->type == VOL_RGB;  // they fill the classes, too
   if (colours != (other.get().type == VOL_RGB))
     return refuse(FILE_BAD_FORMAT, "%s: Cannot merge colours with grey values.\n", path);
-  const grey_coder code(scale_of(other.get()), scale_of(*volume));
+  const grey_scale from_scale = scale_of(other.get()), to_scale = scale_of(*volume);
+  const grey_coder code(from_scale, to_scale);
   bool merged = false;
+  uint16_t least = 65535, most = 0;
   for_each_block(*volume, [&](const ef_vector& position, size_t) {
     const auto from = volume_block<uint16_t>(&other.get(), "Norm", position);
     const auto to = volume_block<uint16_t>(volume, "Norm", position);
     const auto classes = volume_block<uint8_t>(volume, "Class", position);
     if (!from || !to) return;
-    merged |= merge_nearest(from, other.way, to, colours ? nullptr : classes.data,
-                            [&](uint16_t, uint16_t grey) { return code(grey); });
+    merged |=
+        merge_nearest(from, other.way, to, colours ? nullptr : classes.data, [&](uint16_t, uint16_t grey) {
+          least = std::min(least, grey);
+          most = std::max(most, grey);
+          return code(grey);
+        });
     if (colours && classes)
       merge_nearest(volume_block<uint8_t>(&other.get(), "Class", position), other.way, classes, nullptr,
                     [](uint8_t, uint8_t value) { return value; });
@@ -186,5 +192,9 @@ int merge_foreign_voxels(volume_source& source, const char* path, voxelfield* vo
   standard_planes(volume).mark_changed();
   volume->changed |= VOLUME_CHANGED;
   update_volume_object(volume);
-  return 0;
+  const auto fits = [&](uint16_t grey) {
+    const double own = (from_scale.number(grey) - to_scale.intercept) / to_scale.slope;
+    return own > -1 && own < largest_grey + 1;
+  };
+  return colours || least > most || (fits(least) && fits(most)) ? 0 : MERGED_CUT;
 }

@@ -254,6 +254,8 @@ with Server(sys.argv[1]) as server:
     saved = (work / "b.nii").read_bytes()
     (slope, intercept), greys = struct.unpack_from("<2f", saved, 112), struct.unpack(f"<{COUNT}H", read_nifti(saved)[2])
     check([slope * grey + intercept for grey in greys] == CLASS, "turned grey values")
+    (work / "high.nii").write_bytes(header + struct.pack(f"<{COUNT}i", *([70000] * COUNT)))
+    run("MERGE high.nii", "303 O.K. File merged. Numbers beyond those that the volume can hold were cut off.")
     run("MERGECLASS beyond.nii", "504 Error: File not found or unreadable.")
     run("MERGECLASS a.3d32", "504 Error: File not found or unreadable.")
 
