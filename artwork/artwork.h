@@ -20,6 +20,7 @@ display_color to_display(const look& color);  // with less chroma where a displa
 constexpr double mix(double a, double b, double share) { return a + (b - a) * share; }
 
 void make_color_table(const std::filesystem::path& file);
+void make_projection_table(const std::filesystem::path& file);
 void make_label_table(const std::filesystem::path& file);
 void make_map_table(const std::filesystem::path& file);
 void make_font(const std::filesystem::path& source, const std::filesystem::path& file);

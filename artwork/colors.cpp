@@ -1,5 +1,5 @@
-// The colour tables: the standard one, one for volumes whose grey values are numbers of labels, and one for
-// maps whose values lie on both sides of a ground.
+// The colour tables: the standard one, one like it for projections, one for volumes whose grey values are
+// numbers of labels, and one for maps whose values lie on both sides of a ground.
 //
 // The standard one has 512 rows of 512 colours, 16 bits a channel. Row c colours class c in slices, where the
 // column is the grey value within the window, and on surfaces that turn their back; row c + 256 its surfaces
@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int columns = 512, plain_column = 448;
+constexpr int columns = 512, plain_column = 448, thin_column = 384;
 
 double encode(double linear) {
   return linear <= 0.0031308 ? 12.92 * linear : 1.055 * std::pow(linear, 1 / 2.4) - 0.055;
@@ -161,12 +161,24 @@ static void write_table(const std::filesystem::path& file, Color&& color) {
   std::ofstream(file, std::ios::binary) << "P6\n# Class colours\n512 512\n65535\n" << samples;
 }
 
-void make_color_table(const std::filesystem::path& file) {
+static display_color standard_color(int row, int column) {
+  // Grey values are shown as they are.
+  const double grey = double(column) / (columns - 1);
+  if (row == 0 || row == 256 + grey_surface) return {grey, grey, grey};
+  return to_display(table_color(row, column));
+}
+
+void make_color_table(const std::filesystem::path& file) { write_table(file, standard_color); }
+
+// The standard one for projections, which compare colours channel by channel: what is marked is nowhere
+// darker than a grey of the same value, so that nothing darker covers it. Plain colours stay.
+void make_projection_table(const std::filesystem::path& file) {
+  constexpr int slice_classes = 32;  // the others have one colour for all greys
   write_table(file, [](int row, int column) {
-    // Grey values are shown as they are.
+    const display_color shown = standard_color(row, column);
+    if (row >= slice_classes || column == plain_column || column == thin_column) return shown;
     const double grey = double(column) / (columns - 1);
-    if (row == 0 || row == 256 + grey_surface) return display_color{grey, grey, grey};
-    return to_display(table_color(row, column));
+    return display_color{std::max(shown.r, grey), std::max(shown.g, grey), std::max(shown.b, grey)};
   });
 }
 

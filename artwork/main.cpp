@@ -14,6 +14,7 @@ int main(int argc, char** argv) {
     for (const char* folder : {"clut", "images/fonts", "images/objects", "images/widget", "samples"})
       fs::create_directories(target / folder);
     make_color_table(target / "clut/standard.ppm");
+    make_projection_table(target / "clut/projection.ppm");
     make_label_table(target / "clut/labels.ppm");
     make_map_table(target / "clut/map.ppm");
     for (const fs::directory_entry& font : fs::directory_iterator(sources / "fonts")) {

@@ -327,6 +327,15 @@ def main():
         show("KES", "mode")
         check(value(line, surfaces) == made, "surfaces are made again")
 
+        # What shines in a projection does so when it is marked, too, and darker greys lie before and behind it.
+        with open(f"{folder}/vessel.nii", "wb") as file:
+            file.write(nifti(40, vessels))
+        line.command(f"LOAD {folder}/vessel.nii")
+        plain = brightness(show("Zemtal", "type"), 0.5, 0.5)
+        line.command("MARKCG 1000 65535 0 2")
+        marked = brightness(show("Zemtal", "type"), 0.5, 0.5)
+        check(plain > 150 and marked >= plain, f"a marked vessel is lost: {marked}, not {plain}")
+
         # Its surface shows in the modes that look for one.
         with open(f"{folder}/phantom.nii", "wb") as file:
             file.write(nifti(40, phantom))
