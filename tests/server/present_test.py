@@ -84,6 +84,13 @@ def tracer(x, y, z):
     return 0 if place > 225 else (1500 if place < 16 else 400 if x < 14 else 100) + (31 * x + 17 * y + 7 * z) % 30
 
 
+# Flesh in a CT whose scanner wrote less than air around the circle that it saw.
+def padded(x, y, z):
+    if (x - 20) ** 2 + (y - 20) ** 2 > 380:
+        return -3024
+    return (40 if (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 100 else -1000) + (31 * x + 17 * y + 7 * z) % 30
+
+
 # Vessels that shine in an MR.
 def vessels(x, y, z):
     place = (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2
@@ -167,6 +174,18 @@ def main():
                 flesh, bone = brightness(picture, 0.5, 0.55), brightness(picture, *place)
                 check(abs(bone - flesh) > 20, f"{name}, {kind}: bone {bone}, flesh {flesh}")
             check(value(line, "$root.view.Main.camgeometry") == "4", "slices have a camera of their own")
+
+        # What a scanner writes beside its circle changes neither a body nor a slice, whether the file has a unit or not.
+        for unit in "HU", "US":
+            pictures = []
+            for name, grey in ("padded", padded), ("air", lambda x, y, z: max(-1000, padded(x, y, z))):
+                with open(f"{folder}/{name}.nii", "wb") as file:
+                    file.write(nifti(40, grey))
+                line.command(f"LOAD {folder}/{name}.nii")
+                line.command(f'CECHO ${{$root.vol.current.meta.hu.unit = "{unit}"}}')
+                pictures.append(b"".join(show("3d") + show("axial")))
+            difference = sum(abs(a - b) for a, b in zip(*pictures)) / len(pictures[0])
+            check(difference < 10, f"a CT in {unit} changes by {difference} with what lies beside it")
 
         # What is marked, however small, stands in the glass of everything else.
         line.command(f"LOAD {folder}/ct.nii")
