@@ -390,12 +390,14 @@ class file_loader {
     slice_file* files;
     const int count = voxel_make_placeholders(names.c_str(), static_cast<int>(slices_.size()), &files);
     std::vector<voxelfield*> single;
+    if (count > 0) first_ = files[0].volume, study_ = text_of(*first_, study_key);
     for (int i = 0; i < count; ++i) {
       const std::string path = files[i].path;
       const bool picture = *text_of(*files[i].volume, "Image/PNMSize");
       const bool several = atoi(text_of(*files[i].volume, "Dicom/(0028,0008)*")) > 1;
       (picture && !several ? single : left_over_).push_back(files[i].volume);
       const bool loaded = picture && (!several || !chosen.contains(path) || load_volume(where_, path));
+      if (i == 0 && several && loaded) shown_ = curvoxelfield;
       if (loaded) continue;
       if (getmagic(path.c_str()) == MAGIC_DICOM)
         fail(path);
@@ -407,12 +409,21 @@ class file_loader {
     return single;
   }
 
+  // Pictures of other patients may lie in the same folder. Only a series of the same study is shown in place
+  // of the first picture, which is then one of the survey that many begin with.
+  bool is_wanted(const slice_stack& stack, const std::vector<voxelfield*>& slices) const {
+    const auto is_first = [&](const auto& member) { return slices[member.slice] == first_; };
+    return std::ranges::any_of(stack.members, is_first) ||
+           (stack.members.size() > 1 && text_of(*slices[stack.members[0].slice], study_key) == study_);
+  }
+
   void make_volumes(const std::vector<voxelfield*>& slices) {
     std::vector<slice_place> places(slices.size());
     std::ranges::transform(slices, places.begin(), [](const voxelfield* slice) { return place_of(*slice); });
-    voxelfield* largest = nullptr;
+    std::pair<bool, int64_t> best(shown_, shown_ ? shown_->mult[7] : 0);
     for (const slice_stack& stack : arrange_slices(places)) {
       const std::string first = text_of(*slices[stack.members[0].slice], "Data/Path");
+      const bool wanted = is_wanted(stack, slices);
       int unread = 0;
       voxelfield* const volume = make_volume(stack, slices, &unread);
       failed_ += unread;
@@ -422,10 +433,13 @@ class file_loader {
         continue;
       }
       faults_.uneven |= tell_of_tilt(*volume, series_name(*volume).c_str()) || !stack.even;
-      if (!largest || volume->mult[7] > largest->mult[7]) largest = volume;
+      const std::pair<bool, int64_t> worth(wanted, volume->mult[7]);
+      if (shown_ && worth <= best) continue;
+      shown_ = volume;
+      best = worth;
     }
-    if (!largest) return;
-    voxelfield_set_by_vf(largest);  // not the survey pictures that many series begin with
+    if (!shown_) return;
+    voxelfield_set_by_vf(shown_);
     if (where_) view_getfromvars(where_);
   }
 
@@ -433,6 +447,10 @@ class file_loader {
   std::set<std::string> named_;
   std::vector<std::string> slices_;
   std::vector<voxelfield*> left_over_;
+  static constexpr const char* study_key = "Dicom/(0020,000d)*";
+  const voxelfield* first_ = nullptr;  // the placeholder of the first picture
+  std::string study_;                  // its study
+  voxelfield* shown_ = nullptr;        // the current volume in the end
   std::shared_ptr<converter_crew> dicom_ = dicom_crew();
   int failed_ = 0;
   series_faults faults_;

@@ -139,6 +139,23 @@ def test_several_times_and_series(folder):
         check("Cannot load " + str(folder / "c.txt") in server.error_text(), "the text file is reported")
 
 
+def test_neighbours(folder):
+    """Numbered pictures of several patients: the one that was asked for is shown, or the series behind its survey."""
+    def write(number, width, study, **attributes):
+        dicom.write(folder / f"{number}.dcm", [number] * width * 5, width, 5, number, g0020_000d=study,
+                    g0020_000e=f"{study}.{attributes.pop('series', number)}", **attributes)
+    for number, width, study in ((1, 8, "1.2.1"), (2, 6, "1.2.2"), (3, 9, "1.2.3")):
+        write(number, width, study)
+    dicom.write(folder / "4.dcm", [4] * 30, 5, 3, 4, g0020_000d="1.2.4", g0020_000e="1.2.4.4", g0028_0008=2)
+    write(5, 12, "1.2.5")
+    write(7, 12, "1.2.7")
+    for z in range(3):
+        write(8 + z, 7, "1.2.7", series=8, g0020_0032=[0.0, 0, z], g0020_0037=[1.0, 0, 0, 0, 1, 0])
+    for asked, width in ((1, 8), (2, 6), (4, 5), (7, 7)):
+        with Server(program, str(folder / f"{asked}.dcm")) as server:
+            check(size(server.line())[0] == width, f"{asked}.dcm is shown")
+
+
 def test_frames(folder):
     """A file of several frames is a volume by itself."""
     dicom.write(folder / "frames.dcm", volume(range(4)), WIDTH, HEIGHT, 1, g0028_0008=4, g0018_0050=3.0,
