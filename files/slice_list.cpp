@@ -171,10 +171,17 @@ int voxel_make_placeholders(const char* names, int count, slice_file** entries) 
 
 int voxel_load_P5list(const char* names, int count, int mode) {
   const std::vector<voxelfield*> older = volumes_to_replace(mode);
+  voxelfield* const current = curvoxelfield;
   slice_file* files;
   const int made = voxel_make_placeholders(names, count, &files);
+  // Documents and damaged files have no size. What is there already stays then.
+  const bool picture = made > 0 && *metadata_text(files[0].volume->metadata, "Image/PNMSize");
+  for (int i = 0; i < made && !picture; ++i) voxelfield_destroy(files[i].volume);
   free(files);
-  if (made <= 0) return -1;
+  if (!picture) {
+    if (current) voxelfield_set_by_vf(current);
+    return -1;
+  }
   volumes_destroy(older);
   return 0;
 }

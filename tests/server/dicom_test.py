@@ -156,6 +156,21 @@ def test_neighbours(folder):
             check(size(server.line())[0] == width, f"{asked}.dcm is shown")
 
 
+def test_no_picture(folder):
+    """Damaged files and documents take no volume away."""
+    for name in ("good", "damaged"):
+        write_slice(folder / f"{name}.dcm", 1)
+    os.truncate(folder / "damaged.dcm", os.path.getsize(folder / "damaged.dcm") - 20)
+    dicom.write(folder / "document.dcm", [], 0, 0, 1)
+    with Server(program, str(folder / "good.dcm")) as server:
+        line = server.line()
+        for name in ("damaged", "document"):
+            for option in ("", "-r ", "-R "):
+                reply = line.command(f"LOAD {option}{folder}/{name}.dcm")
+                check(reply == ["504 Error: File not found or unreadable."], f"{name}: {reply}")
+                check(greys(line, folder / "grey") == picture(1), "the volume stays")
+
+
 def test_frames(folder):
     """A file of several frames is a volume by itself."""
     dicom.write(folder / "frames.dcm", volume(range(4)), WIDTH, HEIGHT, 1, g0028_0008=4, g0018_0050=3.0,
