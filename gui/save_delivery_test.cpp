@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -19,15 +20,16 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Programs that only note their arguments and the sides that they read of, and fail when told to.
+// Programs that only note their arguments and the patient's name and sides that they read, and fail when told
+// to.
 class false_programs {
  public:
   false_programs() {
     fs::create_directories(folder);
     for (const char* name : {"wput", "lpr", "mutt", "mirel_store", "mirel_encapsulate_in_dicom"}) {
       std::ofstream(folder / name) << "#!/bin/sh\n(printf %s \"${0##*/}\"; printf ' <%s>' \"$@\"; echo) >>"
-                                   << notes() << "\ngrep ^..View/PatientO >>" << notes()
-                                   << "\nexit $STATUS\n";
+                                   << notes() << "\ngrep -E '^..(View/PatientO|Dicom/.0010,0010)' >>"
+                                   << notes() << "\nexit $STATUS\n";
       chmod((folder / name).c_str(), 0700);
     }
     set_environment("PATH", (folder.string() + ":" + path_before).c_str());
@@ -139,6 +141,35 @@ TEST_CASE("archives learn to which sides the rows and columns of slices lead") {
     const size_t at = notes.find(start);
     CHECK((at == notes.npos ? "" : notes.substr(at + start.size(), c.sides.size() + 1)) ==
           (c.sides.empty() ? "" : c.sides + "\n"));
+  }
+  resource_unregister(&global_state.save, "test");
+}
+
+TEST_CASE("archives file a picture under the patient whom its view shows") {
+  const save_operations operations = {
+      "pictures", [](saveplugin* row, const char*, window*, view*, voxelfield*) -> void* { return row; },
+      nullptr, nullptr};
+  saveplugin rows[] = {{&operations, "png", "", ".png", nullptr, SAVE_ENABLED, nullptr}, {}};
+  resource_register(&global_state.save, "test", rows, nullptr, RESOURCE_ACTIVE, 500);
+  const false_programs programs;
+  set_environment("STATUS", "0");
+  view_world world;
+  for (const char* name : {"Ann", "Bob"}) {
+    voxelfield* const volume = make_volume(name, sizes(4, 4, 4));
+    volume_metadata_set_var(volume->metadata, "Dicom/(0010,0010)PatientName", name, nullptr);
+  }
+  view* const shown = world.add("Main");
+  voxelfield* const current = curvoxelfield;
+  for (const std::string own : {"Ann", "Bob", ""}) {
+    CAPTURE(own);
+    strcpy(shown->current_renderer->field, own.c_str());
+    const fs::path file = programs.folder / "a.png";
+    std::ofstream(file) << "x";
+    REQUIRE(module_save_open("test:png", "a", nullptr, shown, current));
+    CHECK(module_save_move_tempfile_to_uri(file.c_str(), "dcmstore://pacs") == 0);
+    CHECK(programs.take_notes().find("PatientName:\t" + (own.empty() ? current->name : own) + "\n") !=
+          std::string::npos);
+    CHECK(curvoxelfield == current);
   }
   resource_unregister(&global_state.save, "test");
 }
