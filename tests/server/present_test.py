@@ -315,6 +315,19 @@ def main():
         line.command("CECHO ${$root.renderer[$root.view.Main.getrenderer(-1)].maxdepth = 1000000.0}")
         check(show("MIP", "mode") == single, "MIP as deep as a body")
 
+        # Pictures show the letter at their edge as well, which tells the side.
+        body = [900 * ((x - 50) ** 2 + (y - 50) ** 2 < 400) + (x * y) % 7 for y in range(100) for x in range(100)]
+        for y in range(2, 6):
+            body[100 * y + 2:100 * y + 6] = [1000] * 4
+        dicom.write(f"{folder}/marked.dcm", body, 100, 100, 0, g0028_0030=[1.0, 1.0])
+        with open(f"{folder}/marked.ppm", "wb") as file:
+            file.write(b"P6\n100 100\n255\n" + bytes(byte for grey in body for byte in (grey // 4, grey // 4, 0)))
+        for name in "marked.dcm", "marked.ppm":
+            line.command(f"LOAD {folder}/{name}")
+            line.command("! generic/load/listed")
+            corner = [max(row[:60]) for row in show("axial")[:20]]
+            check(max(corner) > 150, f"{name}: no letter")
+
         # The brightest greys of flesh and of a bone behind it differ.
         line.command(f"LOAD {folder}/ct.nii")
         show("Grey", "type")
