@@ -4,7 +4,6 @@
 #include <cmath>
 #include <functional>
 #include <map>
-#include <numeric>
 #include <set>
 #include <span>
 #include <tuple>
@@ -25,9 +24,10 @@ bool same_stack(const slice& a, const slice& b) {
   return a.series == b.series && std::isfinite(a.depth) == std::isfinite(b.depth);
 }
 
+constexpr double same_place = 0.01;  // mm
+
 // Slices at the same place, in their order; the places from the lowest up.
 std::vector<slices> places_of(slices members) {
-  constexpr double same_place = 0.01;  // mm
   std::ranges::stable_sort(members, {}, [](const slice& s) { return std::tie(s.depth, s.order); });
   std::vector<slices> places;
   for (const slice& next : members) {
@@ -38,35 +38,30 @@ std::vector<slices> places_of(slices members) {
   return places;
 }
 
+double length_of(std::span<const slices> places) { return places.back()[0].depth - places[0][0].depth; }
+
 double step_at(std::span<const slices> places, size_t i) {
   return places[i + 1][0].depth - places[i][0].depth;
 }
 
 // The index of every place in an even row from which single slices may be missing; empty for any other.
 std::vector<int> even_row(std::span<const slices> places) {
-  double step = slice_place::unknown;
-  for (size_t i = 0; i + 1 < places.size(); ++i) step = std::min(step, step_at(places, i));
-  const double length = places.back()[0].depth - places[0][0].depth, steps = std::round(length / step);
+  if (places.size() < 2) return {0};
+  double smallest = slice_place::unknown, sum = 0, count = 0;
+  for (size_t i = 0; i + 1 < places.size(); ++i) smallest = std::min(smallest, step_at(places, i));
+  // Positions may be rounded, which adds up when steps are counted.
+  for (size_t i = 0; i + 1 < places.size(); ++i)
+    if (step_at(places, i) < 1.5 * smallest) sum += step_at(places, i), ++count;
+  const double length = length_of(places), steps = std::round(length / sum * count);
   if (steps > 1.25 * static_cast<double>(places.size())) return {};
   std::vector<int> row;
   for (const slices& place : places) {
-    const double index = places.size() < 2 ? 0 : (place[0].depth - places[0][0].depth) / length * steps;
+    const double index = (place[0].depth - places[0][0].depth) / length * steps;
     if (std::abs(index - std::round(index)) > 0.1) return {};
     row.push_back(static_cast<int>(std::round(index)));
   }
   return row;
 }
-
-// Positions may be rounded, which adds up when steps are counted.
-bool is_even(std::span<const slices> places) {
-  const double first = places[0][0].depth;
-  const double step = (places.back()[0].depth - first) / static_cast<double>(places.size() - 1);
-  for (size_t i = 1; i < places.size(); ++i)
-    if (std::abs(places[i][0].depth - first - step * static_cast<double>(i)) > 0.1 * step) return false;
-  return true;
-}
-
-double length_of(std::span<const slices> places) { return places.back()[0].depth - places[0][0].depth; }
 
 // Stations of a long scan may lie beside each other, at the same depths.
 std::vector<slices> stations_of(const slices& members) {
@@ -77,15 +72,19 @@ std::vector<slices> stations_of(const slices& members) {
   const auto holds_several = [&](const slices& place) {
     return std::ranges::any_of(place, [&](const slice& s) { return beside(s, place[0]); });
   };
-  if (std::ranges::none_of(places_of(members), holds_several)) return {members};
+  const std::vector<slices> places = places_of(members);
+  if (std::ranges::none_of(places, holds_several)) return {members};
   std::vector<slices> stations;
-  for (const slice& next : members) {
-    const auto station =
-        std::ranges::find_if(stations, [&](const slices& known) { return !beside(known[0], next); });
-    if (station == stations.end())
-      stations.push_back({next});
-    else
-      station->push_back(next);
+  for (const slices& place : places) {
+    for (const slice& next : place) {
+      // Those of a tilted gantry move on from slice to slice.
+      const auto station =
+          std::ranges::find_if(stations, [&](const slices& known) { return !beside(known.back(), next); });
+      if (station == stations.end())
+        stations.push_back({next});
+      else
+        station->push_back(next);
+    }
   }
   return stations;
 }
@@ -93,11 +92,8 @@ std::vector<slices> stations_of(const slices& members) {
 // Acquisitions that overlap, but have places of their own, are no row together. They are kept apart when each
 // is one.
 std::vector<slices> rows_of(const slices& members) {
-  const auto is_row = [](std::span<const slices> places) {
-    return !even_row(places).empty() || is_even(places);
-  };
   const std::vector<slices> all = places_of(members);
-  if (is_row(all)) return {members};
+  if (!even_row(all).empty()) return {members};
   for (size_t key = 0; key < slice_place().order.size(); ++key) {
     std::map<double, slices> parts;
     for (const slice& member : members) parts[member.order[key]].push_back(member);
@@ -105,7 +101,7 @@ std::vector<slices> rows_of(const slices& members) {
     double length = 0;
     for (const auto& [number, part] : parts) {
       const std::vector<slices> places = places_of(part);
-      if (places.size() < 3 || !is_row(places)) break;
+      if (places.size() < 3 || even_row(places).empty()) break;
       length += length_of(places);
       rows.push_back(part);
     }
@@ -143,8 +139,8 @@ size_t count_times(std::span<const slices> places, size_t limit, const auto& tim
 
 // Slices are of one time when a key is equal; or when it counts all slices, and grows evenly from place to
 // place. What makes the fewest times is right. False when no key tells.
-bool find_times(std::span<slices> places, const std::vector<int>& row, size_t most, bool complete) {
-  size_t fewest = complete ? most + 1 : 2 * most;  // with more, keys stand for single slices
+bool find_times(std::span<slices> places, const std::vector<int>& row, size_t most) {
+  size_t fewest = most + most / 2 + 1;  // with more, keys stand for single slices
   bool found = false;
   const auto consider = [&](const auto& time) {
     const size_t times = count_times(places, fewest, time);
@@ -197,30 +193,39 @@ std::vector<slices> volumes_of(std::span<const slices> places) {
   return volumes;
 }
 
-size_t slices_in(std::span<const slices> places) {
-  return std::transform_reduce(places.begin(), places.end(), size_t{0}, std::plus(),
-                               std::mem_fn(&slices::size));
+// Does each scan go on where another one ends? They may share that place.
+bool are_joined(std::vector<slices> scans) {
+  std::ranges::sort(scans, {}, [](const slices& scan) { return scan.front().depth; });
+  const auto overlap = [](const slices& a, const slices& b) {
+    return b.front().depth < a.back().depth - same_place;
+  };
+  const auto is_single = [](const slices& scan) {
+    return scan.size() > 1 && scan.front().time == scan.back().time;
+  };
+  return std::ranges::all_of(scans, is_single) && std::ranges::adjacent_find(scans, overlap) == scans.end();
 }
 
-// The volumes of places that have different numbers of slices.
+// The volumes of places that do not have the same times.
 std::vector<slices> part_times(std::span<slices> places, bool told) {
   if (told) {
     std::vector<slices> volumes = volumes_of(places);
-    // Scans that only share a single place go on where others end.
-    const bool joined = slices_in(places) == places.size() + 1 && volumes.back().size() > 1;
-    if (volumes.size() > 1 && !joined) return volumes;
+    if (volumes.size() > 1 && !are_joined(volumes)) return volumes;
   }
   count_turns(places);
   return volumes_of(places);
 }
 
-// Places with as many slices each. Their order is kept, unless that would mix times.
-slice_stack stack_of(std::span<slices> places, const std::vector<int>& row, bool told) {
-  const auto same_times = [&](const slices& place) {
+// Does each place have the same times? Their order is kept, unless that would mix them.
+bool match_times(std::span<slices> places) {
+  const auto matches = [&](const slices& place) {
     return std::ranges::equal(place, places[0], {}, &slice::time, &slice::time);
   };
-  if (told && !std::ranges::all_of(places, same_times))
-    for (slices& place : places) std::ranges::stable_sort(place, {}, &slice::time);
+  if (std::ranges::all_of(places, matches)) return true;
+  for (slices& place : places) std::ranges::stable_sort(place, {}, &slice::time);
+  return std::ranges::all_of(places, matches);
+}
+
+slice_stack stack_of(std::span<const slices> places, const std::vector<int>& row) {
   slice_stack stack;
   stack.height = row.back() + 1;
   stack.times = static_cast<int>(places[0].size());
@@ -237,29 +242,30 @@ void add_placed_stacks(slices members, std::vector<slice_stack>* stacks, bool ti
                        bool further = false) {
   std::vector<slices> places = places_of(std::move(members));
   for (std::span<slices> rest = places; !rest.empty();) {
-    std::vector<int> row = even_row(rest);
-    const bool in_row = !row.empty();
-    const auto part = rest.first(in_row ? rest.size() : regular_start(rest));
+    std::span<slices> part = rest;
+    std::vector<int> row = even_row(part);
+    if (row.empty()) {
+      part = rest.first(regular_start(rest));
+      row = even_row(part);
+    }
+    const bool even = !row.empty();
     for (int i = 0; row.size() < part.size(); ++i) row.push_back(i);
     rest = rest.subspan(part.size());
 
-    const auto [shortest, longest] = std::ranges::minmax_element(part, {}, &slices::size);
-    const size_t most = longest->size();
-    const bool complete = shortest->size() == most;
-    const bool told = timed || (most > 1 && find_times(part, row, most, complete));
+    const size_t most = std::ranges::max(part, {}, &slices::size).size();
+    const bool told = timed || (most > 1 && find_times(part, row, most));
     const size_t first = stacks->size();
-    if (complete) {
-      stacks->push_back(stack_of(part, row, told));
-      stacks->back().even = in_row || is_even(part);
+    if (match_times(part)) {
+      stacks->push_back(stack_of(part, row));
+      stacks->back().even = even;
     } else {
+      size_t count = 0;
       const std::vector<slices> volumes = part_times(part, told);
-      for (const slices& volume : volumes)
+      for (const slices& volume : volumes) {
+        count += volume.size();
         add_placed_stacks(volume, stacks, told, further || &volume != volumes.data());
-      // A second scan may be shorter, and a slice may have a copy.
-      slice_stack& largest = (*stacks)[first];
-      const auto times = static_cast<size_t>(largest.times);
-      largest.parted = 2 * times > most || volumes[0].size() < times * part.size() ||
-                       (!told && slices_in(part) > part.size() + 1);
+      }
+      (*stacks)[first].parted = count > part.size() + 1;  // a slice may have a copy
     }
     (*stacks)[first].cut |= !further && !rest.empty();
   }

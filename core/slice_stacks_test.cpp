@@ -52,6 +52,9 @@ TEST_CASE("rounded positions are even") {
   CHECK(arrange_slices(slices)[0].even);
   slices[299].depth += 0.1;
   CHECK(!arrange_slices(slices)[0].even);
+  slices.pop_back();
+  slices.erase(slices.begin() + 100);
+  CHECK(arrange_slices(slices)[0].missing == 1);
 }
 
 TEST_CASE("slices of different times are never at the same one") {
@@ -105,6 +108,16 @@ TEST_CASE("slices of different times are never at the same one") {
   }
 }
 
+TEST_CASE("times are known when each place lacks another one") {
+  std::vector<slice_place> slices;
+  for (int i = 0; i < 9; ++i) {
+    if (i % 3 == i / 3) continue;
+    slices.emplace_back().depth = i % 3;
+    slices.back().order[0] = i / 3;
+  }
+  CHECK(text_of(arrange_slices(slices)) == "ef cd ab");
+}
+
 TEST_CASE("acquisitions at other places are stacks of their own") {
   std::vector<slice_place> slices(20);
   for (int i = 0; i < 20; ++i) {
@@ -121,11 +134,12 @@ TEST_CASE("acquisitions of several places are kept apart") {
   const struct {
     int first_end, second_start, end;
     std::string stacks;
+    bool parted;
   } cases[] = {
-      {4, 0, 6, "efghij abcd"},  // the second is longer
-      {4, 2, 7, "efghi abcd"},   // they overlap
-      {4, 3, 7, "abcdfgh e"},    // one goes on where the other ends
-      {4, 4, 7, "abcdefg"},
+      {4, 0, 6, "efghij abcd", true},  // the second is longer
+      {4, 2, 7, "efghi abcd", true},   // they overlap
+      {4, 3, 7, "abcdfgh e", false},   // one goes on where the other ends
+      {4, 4, 7, "abcdefg", false},
   };
   for (const auto& c : cases) {
     CAPTURE(c.stacks);
@@ -134,7 +148,9 @@ TEST_CASE("acquisitions of several places are kept apart") {
       slices[i].depth = i < c.first_end ? i : c.second_start + i - c.first_end;
       slices[i].order[2] = i < c.first_end ? 1 : 2;
     }
-    CHECK(text_of(arrange_slices(slices)) == c.stacks);
+    const auto stacks = arrange_slices(slices);
+    CHECK(text_of(stacks) == c.stacks);
+    CHECK(stacks[0].parted == c.parted);
   }
 }
 
@@ -142,7 +158,7 @@ TEST_CASE("stations beside each other are no times") {
   std::vector<slice_place> slices(8);
   for (int i = 0; i < 8; ++i) {
     slices[i].depth = i % 4;
-    slices[i].corner = {0.5 * (i % 4), i < 4 ? 0.0 : 350.0};  // of a tilted gantry
+    slices[i].corner = {2.5 * (i % 4), i < 4 ? 0.0 : 350.0};  // of a tilted gantry
   }
   CHECK(text_of(arrange_slices(slices)) == "abcd efgh");
 }
