@@ -169,21 +169,30 @@ int voxel_make_placeholders(const char* names, int count, slice_file** entries) 
   return made;
 }
 
-int voxel_load_P5list(const char* names, int count, int mode) {
+// With `named` the first file was asked for, and the others only follow it.
+static int list_files(const char* names, int count, int mode, bool named) {
   const std::vector<voxelfield*> older = volumes_to_replace(mode);
   voxelfield* const current = curvoxelfield;
   slice_file* files;
   const int made = voxel_make_placeholders(names, count, &files);
   // Documents and damaged files have no size. What is there already stays then.
-  const bool picture = made > 0 && *metadata_text(files[0].volume->metadata, "Image/PNMSize");
-  for (int i = 0; i < made && !picture; ++i) voxelfield_destroy(files[i].volume);
+  const auto is_picture = [](const slice_file& file) {
+    return *metadata_text(file.volume->metadata, "Image/PNMSize") != 0;
+  };
+  const bool found = std::any_of(files, files + (named ? std::min(made, 1) : made), is_picture);
+  for (int i = 0; i < made && !found; ++i) voxelfield_destroy(files[i].volume);
+  if (found && named) voxelfield_set_by_vf(files[0].volume);
   free(files);
-  if (!picture) {
+  if (!found) {
     if (current) voxelfield_set_by_vf(current);
     return -1;
   }
   volumes_destroy(older);
   return 0;
+}
+
+int voxel_load_P5list(const char* names, int count, int mode) {
+  return list_files(names, count, mode, false);
 }
 
 int voxel_numbered_names(const char* first, int* count, char** names) {
@@ -204,7 +213,7 @@ int voxel_load_P5(const char* first, int maximum, int mode) {
   int count = maximum;
   char* names;
   voxel_numbered_names(first, &count, &names);
-  const int result = voxel_load_P5list(names, count, mode);
+  const int result = list_files(names, count, mode, true);
   free(names);
   return result;
 }

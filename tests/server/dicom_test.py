@@ -154,6 +154,13 @@ def test_neighbours(folder):
     for asked, width in ((1, 8), (2, 6), (4, 5), (7, 7)):
         with Server(program, str(folder / f"{asked}.dcm")) as server:
             check(size(server.line())[0] == width, f"{asked}.dcm is shown")
+    # By command: the picture alone, or what the page makes of it.
+    with Server(program) as server:
+        line = server.line()
+        for asked, alone, width in ((2, 6, 6), (1, 8, 8), (7, 12, 7)):
+            for command, expected in ("LOAD_SLICES", alone), ("! generic/load/listed", width):
+                line.command(f"LOAD {folder}/{asked}.dcm")
+                check(line.command(command)[0][:3] == "303" and size(line)[0] == expected, f"{command} of {asked}.dcm")
 
 
 def test_no_picture(folder):

@@ -108,7 +108,8 @@ def test_placeholders(folder):
         line = server.line()
         name, flags = "$root.vol[current].name", "$root.vol[current].flags"
         expect(line, (f"LOAD {folder}/a1.pgm", "303 O.K. File loaded."))
-        check(value(line, name) == "_FN_0001", "the series ends before the gap")
+        check(value(line, "$root.vol.length()") == "5", "beside three links: the series ends before the gap")
+        check(value(line, name) == "_FN_0000", "the file that was named comes first")
         expect(line, (f"LOAD {folder}/list", "303 O.K. File loaded."))
         path = '$root.func.mirel.meta.get(".", "Data/Path")'
         check(value(line, path) == f"{folder}/a1.pgm" and size(line) == (1, 1, 1), value(line, path))
@@ -116,6 +117,10 @@ def test_placeholders(folder):
         expect(line, ("LOAD_SLICES", "303 O.K. Slices loaded."))
         check(size(line) == (2, 2, 1) and greys(line, folder / "grey") == [1, 515, 1029, 1543], "slice")
         check(numbers(line, "$root.vol[current].offset.z", flags) == [3, 0], "place and flags")
+
+        # What is left of a list is there.
+        (folder / "partly").write_text(f"MIREL_PFL\n{folder}/gone.pgm\n{folder}/a4.pgm\n")
+        expect(line, (f"LOAD {folder}/partly", "303 O.K. File loaded."), ("LOAD_SLICES", "303 O.K. Slices loaded."))
 
         # A picture that promises more than it has gives its room back.
         (folder / "b1.pgm").write_bytes(b"P5\n3000 2000\n255\nshort")
