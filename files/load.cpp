@@ -243,7 +243,25 @@ std::string flat(const std::vector<std::string>& names) {
   return list;
 }
 
+bool holds_several(const voxelfield& placeholder) {
+  return atoi(metadata_text(placeholder.metadata, "Dicom/(0028,0008)*")) > 1;
+}
+
+// A picture stands for all whose numbers follow, a file of several for itself. Nobody wants the neighbours of
+// a damaged one: there are none then.
 std::vector<std::string> numbered_series(const std::string& first) {
+  slice_file* files;
+  bool several = false, readable = false;
+  if (voxel_make_placeholders(first.c_str(), 1, &files) == 1) {
+    voxelfield* const volume = files[0].volume;
+    several = holds_several(*volume);
+    readable =
+        *metadata_text(volume->metadata, "Image/PNMSize") && (several || voxel_load_slices(volume, 0) == 0);
+    voxelfield_destroy(volume);
+  }
+  free(files);
+  if (!readable) return {};
+  if (several) return {first};
   int count = 0;
   char* names;
   voxel_numbered_names(first.c_str(), &count, &names);
@@ -364,6 +382,7 @@ class file_loader {
   int finish(series_faults* faults) {
     const std::set<std::string> chosen(slices_.begin(), slices_.end());
     if (slices_.size() == 1) slices_ = numbered_series(slices_[0]);
+    if (slices_.empty() && !chosen.empty()) miss(*chosen.begin());
     sort_by_number(slices_);
     std::vector<voxelfield*> slices = placeholders(chosen);
     set_copies_apart(&slices, &left_over_);
@@ -378,6 +397,13 @@ class file_loader {
   void fail(const std::string& path) {
     if (named_.contains(path)) report(path);
   }
+  // Damaged pictures count in any case, DICOM files may hold something else.
+  void miss(const std::string& path) {
+    if (getmagic(path.c_str()) == MAGIC_DICOM)
+      fail(path);
+    else
+      report(path);
+  }
   void report(const std::string& path) {
     ++failed_;
     debug_printf(log_system, LOG_SEV_ERROR, "Cannot load %s\n", path.c_str());
@@ -390,40 +416,46 @@ class file_loader {
     slice_file* files;
     const int count = voxel_make_placeholders(names.c_str(), static_cast<int>(slices_.size()), &files);
     std::vector<voxelfield*> single;
-    if (count > 0) first_ = files[0].volume, study_ = text_of(*first_, study_key);
+    if (count > 0 && named_.contains(files[0].path))
+      first_ = files[0].volume, study_ = text_of(*first_, study_key);
     for (int i = 0; i < count; ++i) {
       const std::string path = files[i].path;
       const bool picture = *text_of(*files[i].volume, "Image/PNMSize");
-      const bool several = atoi(text_of(*files[i].volume, "Dicom/(0028,0008)*")) > 1;
+      const bool several = holds_several(*files[i].volume);
       (picture && !several ? single : left_over_).push_back(files[i].volume);
-      const bool loaded = picture && (!several || !chosen.contains(path) || load_volume(where_, path));
-      if (i == 0 && several && loaded) shown_ = curvoxelfield;
-      if (loaded) continue;
-      if (getmagic(path.c_str()) == MAGIC_DICOM)
-        fail(path);
-      else
-        report(path);  // a damaged picture
+      const bool volume = several && chosen.contains(path);
+      if (picture && (!volume || load_volume(where_, path))) {
+        if (volume) consider(curvoxelfield, files[i].volume == first_, text_of(*files[i].volume, study_key));
+        continue;
+      }
+      miss(path);
     }
     free(files);
     for (size_t i = std::max(count, 0); i < slices_.size(); ++i) fail(slices_[i]);
     return single;
   }
 
-  // Pictures of other patients may lie in the same folder. Only a series of the same study is shown in place
-  // of the first picture, which is then one of the survey that many begin with.
-  bool is_wanted(const slice_stack& stack, const std::vector<voxelfield*>& slices) const {
-    const auto is_first = [&](const auto& member) { return slices[member.slice] == first_; };
-    return std::ranges::any_of(stack.members, is_first) ||
-           (stack.members.size() > 1 && text_of(*slices[stack.members[0].slice], study_key) == study_);
+  // The largest volume is shown in the end. But pictures of other patients may lie behind one that was named:
+  // it is shown then, or a series of its study when it belongs to the short survey that many begin with.
+  void consider(voxelfield* volume, bool named, const std::string& study) {
+    constexpr int short_survey = 10;
+    const bool related = !study_.empty() && study == study_;
+    const int rank = named && volume->size[2] > short_survey ? 2 : named || related ? 1 : 0;
+    const std::pair worth(rank, volume->mult[7]);
+    if (shown_ && worth <= best_) return;
+    shown_ = volume;
+    best_ = worth;
   }
 
   void make_volumes(const std::vector<voxelfield*>& slices) {
     std::vector<slice_place> places(slices.size());
     std::ranges::transform(slices, places.begin(), [](const voxelfield* slice) { return place_of(*slice); });
-    std::pair<bool, int64_t> best(shown_, shown_ ? shown_->mult[7] : 0);
     for (const slice_stack& stack : arrange_slices(places)) {
-      const std::string first = text_of(*slices[stack.members[0].slice], "Data/Path");
-      const bool wanted = is_wanted(stack, slices);
+      const voxelfield& slice = *slices[stack.members[0].slice];
+      const std::string first = text_of(slice, "Data/Path");
+      const std::string study = stack.members.size() > 1 ? text_of(slice, study_key) : "";
+      const bool named = std::ranges::any_of(
+          stack.members, [&](const auto& member) { return slices[member.slice] == first_; });
       int unread = 0;
       voxelfield* const volume = make_volume(stack, slices, &unread);
       failed_ += unread;
@@ -433,10 +465,7 @@ class file_loader {
         continue;
       }
       faults_.uneven |= tell_of_tilt(*volume, series_name(*volume).c_str()) || !stack.even;
-      const std::pair<bool, int64_t> worth(wanted, volume->mult[7]);
-      if (shown_ && worth <= best) continue;
-      shown_ = volume;
-      best = worth;
+      consider(volume, named, study);
     }
     if (!shown_) return;
     voxelfield_set_by_vf(shown_);
@@ -448,9 +477,10 @@ class file_loader {
   std::vector<std::string> slices_;
   std::vector<voxelfield*> left_over_;
   static constexpr const char* study_key = "Dicom/(0020,000d)*";
-  const voxelfield* first_ = nullptr;  // the placeholder of the first picture
+  const voxelfield* first_ = nullptr;  // the placeholder of the first picture, when it was named
   std::string study_;                  // its study
   voxelfield* shown_ = nullptr;        // the current volume in the end
+  std::pair<int, int64_t> best_;       // what makes it that
   std::shared_ptr<converter_crew> dicom_ = dicom_crew();
   int failed_ = 0;
   series_faults faults_;
@@ -459,7 +489,11 @@ class file_loader {
 }  // namespace
 
 int voxel_load_files(view* where, const std::vector<std::string>& names, series_faults* faults) {
+  voxelfield* const current = curvoxelfield;
+  const voxelfield* const newest = voxelfieldroot;
   file_loader loader(where);
   for (const std::string& name : names) loader.add(name);
-  return loader.finish(faults);
+  const int failed = loader.finish(faults);
+  if (voxelfieldroot == newest && current) voxelfield_set_by_vf(current);
+  return failed;
 }

@@ -414,6 +414,7 @@ def without_volume(binary):
     with Server(binary, "nosuch.nii") as server, Browser(1000, 557) as browser:
         open_session(browser, server, "SESSION_SHOW")
         browser.wait_for("document.querySelector('h1')?.textContent === 'No volume'")
+        check("Cannot load nosuch.nii" in browser.run("document.querySelector('header p').textContent"), "the page says why")
         # Once the picture has come to rest the page looks again.
         browser.run("new Promise(done => new MutationObserver(() => done()).observe(document.querySelector('h1'), {childList: true}))")
         (server.work / "ball.nii").write_bytes(nifti(24, ball))

@@ -149,11 +149,19 @@ def test_neighbours(folder):
     dicom.write(folder / "4.dcm", [4] * 30, 5, 3, 4, g0020_000d="1.2.4", g0020_000e="1.2.4.4", g0028_0008=2)
     write(5, 12, "1.2.5")
     write(7, 12, "1.2.7")
-    for z in range(3):
-        write(8 + z, 7, "1.2.7", series=8, g0020_0032=[0.0, 0, z], g0020_0037=[1.0, 0, 0, 0, 1, 0])
-    for asked, width in ((1, 8), (2, 6), (4, 5), (7, 7)):
+    # Whoever names a series that is no survey wants it, whatever follows.
+    for first, count, width, study in ((8, 3, 7, "1.2.7"), (12, 11, 3, "1.2.8"), (23, 2, 40, "1.2.8")):
+        for z in range(count):
+            write(first + z, width, study, series=first, g0020_0032=[0.0, 0, z], g0020_0037=[1.0, 0, 0, 0, 1, 0])
+    for asked, width in ((1, 8), (2, 6), (4, 5), (7, 7), (12, 3)):
         with Server(program, str(folder / f"{asked}.dcm")) as server:
             check(size(server.line())[0] == width, f"{asked}.dcm is shown")
+    with Server(program, str(folder)) as server:
+        check(size(server.line())[0] == 40, "of a folder the largest volume is shown")
+    os.truncate(folder / "5.dcm", os.path.getsize(folder / "5.dcm") - 20)
+    (folder / "6.dcm").write_bytes((folder / "1.dcm").read_bytes())
+    with Server(program, str(folder / "5.dcm")) as server:
+        check(value(server.line(), "$root.vol.length()") == "3", "nothing but links in place of a damaged picture")
     # By command: the picture alone, or what the page makes of it.
     with Server(program) as server:
         line = server.line()

@@ -320,12 +320,19 @@ function paintControls(state) {
   if (camera.flat) paintSlice();
 }
 
+// Why there is no volume, when files were refused: what the log says last, without its times.
+async function refusal() {
+  const [log] = await run(['CECHO =${$root.func.debug.getlog(4, "LoadSave", "Error", "m")}']) ?? [""];
+  return Array.from(log.matchAll(/\d+\.\d+: \d+ [\da-f]+: (?:E: )?(?!zemtal\/)(.*)/g), ([, line]) => line).join("\n");
+}
+
 // Commands, scripts and other people may have changed anything.
 async function refresh() {
   const [state] = await view.ask(async () => {
     // The first three are no volumes. The program logs an error for each value that is not there.
     const [found] = await evaluate("$root.vol.length() > 3") ?? [];
-    return found === "0" ? [{}] : Promise.all([view.state(), fillMenus(page.type, page.mode)]);
+    if (found === "0") return [{refusal: known.volume ? "" : await refusal()}];
+    return Promise.all([view.state(), fillMenus(page.type, page.mode)]);
   });
   if (!state) return location.reload();
   const before = known;
@@ -338,7 +345,7 @@ async function refresh() {
     return refresh();
   }
   main.querySelector("h1").textContent = state.title || "No volume";
-  main.querySelector("header p").textContent = state.volume ? describe(state) : "LOAD and the name of a file bring one.";
+  main.querySelector("header p").textContent = state.volume ? describe(state) : state.refusal || "LOAD and the name of a file bring one.";
   page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
   volume = null;
   if (!state.volume) {
