@@ -121,14 +121,9 @@ bool merge_nearest(const voxels<T>& from, const affine_map& way, const voxels<T>
   return merged;
 }
 
-grey_scale scale_of(const voxelfield& volume) {
-  if (!voxel_hasHU(&volume)) return {};
-  return {volume.metadata->hu_factor, volume.metadata->hu_offset};
-}
-
 // The classes that the grey values of a label map stand for; empty when they are others than 0 to 255.
 std::vector<uint8_t> labels_of(voxelfield& map) {
-  const grey_scale scale = scale_of(map);
+  const grey_scale scale = volume_scale(map);
   const auto norm = volume_block<uint16_t>(&map, "Norm");
   std::vector<uint8_t> labels(map.mult[2]);
   for (size_t i = 0; i < labels.size(); ++i) {
@@ -169,7 +164,7 @@ int merge_foreign_voxels(volume_source& source, const char* path, voxelfield* vo
   const bool colours = volume->type == VOL_RGB;  // they fill the classes, too
   if (colours != (other.get().type == VOL_RGB))
     return refuse(FILE_BAD_FORMAT, "%s: Cannot merge colours with grey values.\n", path);
-  const grey_scale from_scale = scale_of(other.get()), to_scale = scale_of(*volume);
+  const grey_scale from_scale = volume_scale(other.get()), to_scale = volume_scale(*volume);
   const grey_coder code(from_scale, to_scale);
   bool merged = false;
   uint16_t least = 65535, most = 0;

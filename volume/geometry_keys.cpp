@@ -394,12 +394,17 @@ int voxel_settovars(voxelfield* volume) {
   return 0;
 }
 
+grey_scale volume_scale(const voxelfield& volume) {
+  return voxel_hasHU(&volume) ? grey_scale{volume.metadata->hu_factor, volume.metadata->hu_offset}
+                              : grey_scale();
+}
+
 void volume_set_scale(voxelfield* volume, const grey_scale& scale) {
-  const ef_vector everywhere = ef_vector_all(-1);
   const auto set = [&](const char* name, double number) {
     char text[32];
-    snprintf(text, sizeof text, "%.9g", number);
-    volume_metadata_set_var(volume->metadata, name, text, &everywhere);
+    snprintf(text, sizeof text, "%.12g", number);
+    volume_metadata_erase_var(volume->metadata, name);
+    volume_metadata_set_var(volume->metadata, name, text, nullptr);
   };
   set("**Dicom/(0028,1052)RescaleIntercept", scale.intercept);
   set("**Dicom/(0028,1053)RescaleSlope", scale.slope);

@@ -4,6 +4,9 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <mutex>
+#include <new>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -48,40 +51,55 @@ int move_into(voxelfield* target, voxelfield* member, const ef_vector& position)
 
 // ---- Grey values ----
 
-template <class Body>
-void each_grey_plane(voxelfield& volume, Body&& body) {
-  extrafield* const field = extrafield_get_byname(&volume.fields, "Norm");
-  for (size_t i = 0; field && i < field->plane_count; ++i)
-    body(std::span(field->plane<uint16_t>(i), field->plane_elements));
+const extrafield* greys_of(voxelfield* volume) {
+  const extrafield* const field = extrafield_get_byname(&volume->fields, "Norm");
+  return field && field->type == EF_U16 && field->size == volume->size ? field : nullptr;
 }
 
 // Those of each scan may stand for numbers in a way of their own, as in every PET, or for themselves. Joined
-// ones need a common way. Placeholders get it when their slices are read.
-void share_scale(std::span<voxelfield* const> members) {
+// ones need a common way; nothing when they have one. Placeholders get it when their slices are read.
+std::optional<grey_scale> shared_scale(std::span<voxelfield* const> members) {
   std::vector<grey_scale> scales;
-  for (const voxelfield* member : members) {
-    if (member->flags & VOL_NOTLOADED || member->type & VOL_WITHOUT_GREYS) return;
-    scales.push_back(voxel_hasHU(member) ? grey_scale{member->metadata->hu_factor, member->metadata->hu_offset}
-                                         : grey_scale());
+  for (voxelfield* member : members) {
+    if (member->flags & VOL_NOTLOADED || member->type & VOL_WITHOUT_GREYS || !greys_of(member)) return {};
+    scales.push_back(volume_scale(*member));
   }
-  if (std::ranges::adjacent_find(scales, std::not_equal_to()) == scales.end()) return;
-  std::vector<double> ends;
+  if (std::ranges::adjacent_find(scales, std::not_equal_to()) == scales.end()) return {};
+  double lowest = HUGE_VAL, highest = -HUGE_VAL;
   bool whole = true;
   for (size_t i = 0; i < members.size(); ++i) {
-    whole &= scales[i].slope == 1 && scales[i].intercept == std::round(scales[i].intercept);
-    each_grey_plane(*members[i], [&](std::span<uint16_t> greys) {
-      const auto [least, most] = std::ranges::minmax(greys);
-      ends.insert(ends.end(), {scales[i].number(least), scales[i].number(most)});
+    const grey_scale& scale = scales[i];
+    const extrafield& field = *greys_of(members[i]);
+    whole &= scale.slope == 1 && scale.intercept == std::round(scale.intercept);
+    std::mutex lock;
+    for_each_run(field, [&](size_t plane, size_t first, size_t count) {
+      const uint16_t* const greys = field.plane<uint16_t>(plane) + first;
+      uint16_t least = greys[0], most = greys[0];
+      for (size_t k = 0; k < count; ++k) {
+        least = std::min(least, greys[k]);
+        most = std::max(most, greys[k]);
+      }
+      const std::lock_guard guard(lock);
+      lowest = std::min({lowest, scale.number(least), scale.number(most)});
+      highest = std::max({highest, scale.number(least), scale.number(most)});
     });
   }
-  const auto [lowest, highest] = std::ranges::minmax(ends);
-  const grey_scale common = scale_for(lowest, highest, whole);
-  for (size_t i = 0; i < members.size(); ++i) {
-    each_grey_plane(*members[i], [code = grey_coder(scales[i], common)](std::span<uint16_t> greys) {
-      std::ranges::transform(greys, greys.begin(), code);
-    });
-    volume_set_scale(members[i], common);
-  }
+  return scale_for(lowest, highest, whole);
+}
+
+// Of the part with that size at the position.
+void rescale(voxelfield* volume, const ef_vector& position, const ef_vector& size, const grey_scale& from,
+             const grey_scale& to) {
+  const extrafield* const field = greys_of(volume);
+  if (!field || from == to) return;
+  const field_layout layout(*field);
+  const size_t first_plane = layout.plane(position), first_element = layout.element(position);
+  const size_t rows = box_walk::count(size, 1, 8);
+  walk_box(size, 1, 8, 0, rows, rows * size[0] * sizeof(uint16_t), [&](const ef_vector& row, size_t) {
+    uint16_t* const greys =
+        field->plane<uint16_t>(first_plane + layout.plane(row)) + first_element + layout.element(row);
+    std::transform(greys, greys + size[0], greys, grey_coder(from, to));
+  });
 }
 
 // ---- Geometry ----
@@ -197,15 +215,21 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
     dimensions = std::max(dimensions, member->dimensions);
   }
   for (voxelfield* member : members) {
-    if (!complete_fields(target, member) || voxel_redim_field(member, dimensions) != 0) return -1;
+    if (!complete_fields(target, member)) throw std::bad_alloc();
   }
   std::vector<voxelfield*> all = {target};
   all.insert(all.end(), members.begin(), members.end());
-  share_scale(all);
+  const std::optional<grey_scale> scale = shared_scale(all);
   const bool slices = dimension == 2 && !members.empty();
   const vector3 step = slices ? slice_step(*target, *members.back(), extent - 1) : vector3{};
-  if (voxel_redim_field(target, dimensions) != 0 || grow(target, dimension, extent) != 0) return -1;
+  const ef_vector old_size = target->size;
+  const int old_dimensions = target->dimensions;
+  if (voxel_redim_field(target, dimensions) != 0 || grow(target, dimension, extent) != 0) {
+    voxel_redim_field(target, old_dimensions);
+    throw std::bad_alloc();
+  }
 
+  if (scale) rescale(target, ef_vector_null, old_size, volume_scale(*target), *scale);
   volume_metadata_expand(target->metadata, dimension, 0, first);
   ef_vector position;
   position[dimension] = first;
@@ -213,12 +237,15 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
     const int size = member->size[dimension];
     place_metadata(member->metadata, dimension, position[dimension], size);
     add_metadata(target->metadata, member->metadata);
+    voxel_redim_field(member, dimensions);
     move_into(target, member, position);
+    if (scale) rescale(target, position, member->size, volume_scale(*member), *scale);
     extrafield_del_all(&member->fields);
     inherit_flags(target, member);
     position[dimension] += size;
   }
   volumes_destroy(members);
+  if (scale) volume_set_scale(target, *scale);
   set_slice_step(target, step);
   volume_follow_metadata_in_place(target);
   target->changed |= VOLUME_CHANGED;
@@ -231,13 +258,18 @@ int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
       !fits(a, b, dimension) || !complete_fields(a, b)) {
     return -1;
   }
-  share_scale(std::array{a, b});
-  const int first = a->size[dimension], size = b->size[dimension];
+  const std::optional<grey_scale> scale = shared_scale(std::array{a, b});
+  const ef_vector old_size = a->size;
+  const int first = old_size[dimension], size = b->size[dimension];
   const vector3 step = slice_step(*a, *b, dimension == 2 ? size : 0);
   if (grow(a, dimension, int64_t{first} + size) != 0) return -1;
   ef_vector position;
   position[dimension] = first;
   if (voxel_copy_into(a, b, &position) != 0) return -1;
+  if (scale) {
+    rescale(a, ef_vector_null, old_size, volume_scale(*a), *scale);
+    rescale(a, position, b->size, volume_scale(*b), *scale);
+  }
 
   volume_metadata_expand(a->metadata, dimension, 0, first);
   volume_metadata copy;
@@ -245,6 +277,7 @@ int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
   place_metadata(&copy, dimension, first, size);
   add_metadata(a->metadata, &copy);
   volume_metadata_destroy(&copy);
+  if (scale) volume_set_scale(a, *scale);
   set_slice_step(a, step);
   volume_follow_metadata_in_place(a);
   inherit_flags(a, b);
@@ -323,7 +356,7 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
     voxelfield_destroy(stack);
     return nullptr;
   }
-  share_scale(members);
+  const std::optional<grey_scale> scale = shared_scale(members);
   const auto depth = [](const voxelfield* member) { return stack_position(member)[2]; };
   const auto [first, last] = std::ranges::minmax(members, {}, depth);
   const vector3 step = slice_step(*first, *last, int64_t{depth(last)} + last->size[2] - 1 - depth(first));
@@ -339,10 +372,12 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
     }
     add_metadata(stack->metadata, member->metadata);
     move_into(stack, member, position);
+    if (scale) rescale(stack, position, member->size, volume_scale(*member), *scale);
     extrafield_del_all(&member->fields);
     inherit_flags(stack, member);
   }
   volumes_destroy(members);
+  if (scale) volume_set_scale(stack, *scale);
   if (is_dicom) {
     volume_follow_metadata(stack);
   } else {

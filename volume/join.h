@@ -7,8 +7,8 @@
 #include "volume/voxelfield.h"
 
 // Appends the members to the target along a dimension, in their order, and destroys them. All must have the
-// same sizes in the other dimensions; how many dimensions their records name does not matter. -1, and nothing
-// changed, when they don't fit or memory is short.
+// same sizes in the other dimensions; how many dimensions their records name does not matter. -1 when they
+// don't fit; throws std::bad_alloc when memory is short. Nothing has changed then.
 int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int dimension);
 
 // Makes one volume of the members, each at its `grouppos`, and destroys them. Null when two would overlap or

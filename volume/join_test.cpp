@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/grey_scale.h"
 #include "volume/field_testing.h"
 #include "volume/placement.h"
 #include "volume/reshape.h"
@@ -72,6 +73,22 @@ TEST_CASE("two volumes become one") {
     CHECK(slices(b) == "22222");
     CHECK((origin(b, 0) == "b" && b->metadata->vars[0].count == 1));
   });
+}
+
+TEST_CASE("joined grey values stand for the numbers that they stood for") {
+  const volume_world world;
+  voxelfield* const a = make_grey("a", sizes(2, 2, 1), 1);
+  voxelfield* const b = make_grey("b", sizes(2, 2, 1), 2);
+  const grey_scale scale = {0.5, 10};
+  volume_set_scale(b, scale);
+  REQUIRE(voxel_join_fields(a, b, 2) == 0);
+  const auto number = [](voxelfield* volume, int z) {
+    return volume_scale(*volume).number(field_of(volume, "Norm")->plane<uint16_t>()[volume->index(0, 0, z)]);
+  };
+  CHECK(number(a, 0) == doctest::Approx(1));
+  CHECK(number(a, 1) == doctest::Approx(11));
+  CHECK(slices(b) == "2");
+  CHECK(volume_scale(*b) == scale);
 }
 
 TEST_CASE("selected volumes are joined by their numbers") {

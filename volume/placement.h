@@ -78,8 +78,9 @@ ZT_API void voxelfield_update_global_bbox(const voxelfield* volume);
 ZT_API int voxel_getfromvars(voxelfield* volume, int flags);
 ZT_API int voxel_settovars(voxelfield* volume);
 ZT_API int voxel_hasHU(const voxelfield* volume);
-// The numbers that the grey values stand for, whatever the metadata say of single slices.
-void volume_set_scale(voxelfield* volume, const grey_scale& scale);
+// The numbers that the grey values stand for: themselves, when the metadata say nothing.
+grey_scale volume_scale(const voxelfield& volume);
+void volume_set_scale(voxelfield* volume, const grey_scale& scale);  // of all slices
 ZT_API const char* voxel_HU_Unitname(const voxelfield* volume);
 // Of photographs, and of scans whose files do not tell where the patient lay, nobody knows the sides.
 ZT_API bool volume_has_sides(const voxelfield& volume);
