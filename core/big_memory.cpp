@@ -96,7 +96,55 @@ void* reserve_pages(size_t length) {
   return aligned;
 }
 
-void* map_pages(size_t bytes) { return big_fits(bytes) ? reserve_pages(rounded(bytes, big_page)) : nullptr; }
+class scratch_cache {
+ public:
+  void* take(size_t length) {
+    const std::lock_guard guard(mutex_);
+    for (auto block = blocks_.begin(); block != blocks_.end(); ++block) {
+      if (block->second != length) continue;
+      void* found = block->first;
+      blocks_.erase(block);
+      return found;
+    }
+    return nullptr;
+  }
+  // False when there was nothing to give back to the system.
+  bool clear() {
+    const std::lock_guard guard(mutex_);
+    const bool any = !blocks_.empty();
+    for (const auto& [address, length] : blocks_) munmap(address, length);
+    blocks_.clear();
+    return any;
+  }
+  // Keeps the latest few blocks, within a bound; the rest goes back to the system.
+  void give(void* address, size_t length) {
+    const std::lock_guard guard(mutex_);
+    blocks_.emplace_back(address, length);
+    size_t kept = 0;
+    for (const auto& block : blocks_) kept += block.second;
+    while (kept > limit) {
+      kept -= blocks_.front().second;
+      munmap(blocks_.front().first, blocks_.front().second);
+      blocks_.erase(blocks_.begin());
+    }
+  }
+
+ private:
+  static constexpr size_t limit = size_t{96} << 20;
+  std::mutex mutex_;
+  std::vector<std::pair<void*, size_t>> blocks_;  // oldest first
+};
+
+scratch_cache& cache() {
+  static scratch_cache instance;
+  return instance;
+}
+
+void* map_pages(size_t bytes) {
+  const auto map = [=] { return big_fits(bytes) ? reserve_pages(rounded(bytes, big_page)) : nullptr; };
+  void* const pages = map();
+  return !pages && cache().clear() ? map() : pages;
+}
 
 // Faults all pages in with every worker at once: the kernel clears them, which is most of the price.
 void touch_pages(char* block, size_t bytes) {
@@ -175,42 +223,6 @@ class shared_pages {
 // Never destroyed: fields may be.
 shared_pages& small_blocks() {
   static shared_pages& instance = *new shared_pages;
-  return instance;
-}
-
-class scratch_cache {
- public:
-  void* take(size_t length) {
-    const std::lock_guard guard(mutex_);
-    for (auto block = blocks_.begin(); block != blocks_.end(); ++block) {
-      if (block->second != length) continue;
-      void* found = block->first;
-      blocks_.erase(block);
-      return found;
-    }
-    return nullptr;
-  }
-  // Keeps the latest few blocks, within a bound; the rest goes back to the system.
-  void give(void* address, size_t length) {
-    const std::lock_guard guard(mutex_);
-    blocks_.emplace_back(address, length);
-    size_t kept = 0;
-    for (const auto& block : blocks_) kept += block.second;
-    while (kept > limit) {
-      kept -= blocks_.front().second;
-      munmap(blocks_.front().first, blocks_.front().second);
-      blocks_.erase(blocks_.begin());
-    }
-  }
-
- private:
-  static constexpr size_t limit = size_t{96} << 20;
-  std::mutex mutex_;
-  std::vector<std::pair<void*, size_t>> blocks_;  // oldest first
-};
-
-scratch_cache& cache() {
-  static scratch_cache instance;
   return instance;
 }
 

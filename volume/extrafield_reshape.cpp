@@ -1,6 +1,9 @@
 // Changes of a field's shape. Data moves by whole rows, on all workers, within the field's own planes.
 #include <cstdlib>
 #include <cstring>
+#include <deque>
+#include <new>
+#include <optional>
 #include <utility>
 
 #include "core/big_memory.h"
@@ -34,7 +37,13 @@ struct row_move {
     const size_t rows = box_walk::count(box, 1, plane_dimensions);
     if (row * rows == 0 || stays()) return;
     const size_t window = std::clamp<size_t>(window_bytes / row, 1, rows);
-    const scratch<char> buffer(window * row);
+    std::optional<scratch<char>> room;
+    try {
+      room.emplace(window * row);
+    } catch (const std::bad_alloc&) {
+      return run_singly(plane, up, row, rows);
+    }
+    char* const buffer = room->data();
     for (size_t done = 0; done < rows; done += window) {
       const size_t count = std::min(window, rows - done);
       const size_t first = up ? rows - done - count : done;
@@ -47,6 +56,16 @@ struct row_move {
       each_row([&](const ef_vector& position, size_t i) {
         memcpy(plane + to.element(position) * element_size, &buffer[(i - first) * row], row);
       });
+    }
+  }
+
+ private:
+  // Slower, but a volume whose sizes are new already must get all of its rows.
+  void run_singly(char* plane, bool up, size_t row, size_t rows) const {
+    for (size_t i = 0; i < rows; ++i) {
+      const ef_vector position = *box_walk(box, 1, plane_dimensions, up ? rows - 1 - i : i);
+      memmove(plane + to.element(position) * element_size,
+              plane + (start + from.element(position)) * element_size, row);
     }
   }
 };
@@ -356,10 +375,13 @@ int extrafield_unmoasic(extrafield* field, int across, int down) {
   const size_t tile_height = field->size[1] / down;
   const size_t slice_bytes = tile_row * across * field->size[1];
   const size_t slices = slice_bytes ? field->plane_bytes / slice_bytes : 0;
+  const int workers = workers_for(field->plane_bytes * field->plane_count);
+  std::deque<scratch<char>> copies;  // all of them before anything changes
+  for (int i = 0; i < std::max(workers, 1); ++i) copies.emplace_back(slice_bytes);
   // A slice becomes as many smaller ones in the same place.
-  parallel_slabs(workers_for(field->plane_bytes * field->plane_count),
-                 static_cast<int64_t>(slices * field->plane_count), [&](int64_t first, int64_t last, int) {
-                   const scratch<char> copy(slice_bytes);
+  parallel_slabs(workers, static_cast<int64_t>(slices * field->plane_count),
+                 [&](int64_t first, int64_t last, int worker) {
+                   const scratch<char>& copy = copies[worker];
                    for (int64_t i = first; i < last; ++i) {
                      char* target = field->plane<char>(i / slices) + i % slices * slice_bytes;
                      memcpy(copy.data(), target, slice_bytes);

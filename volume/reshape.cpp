@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 #include <optional>
 #include <utility>
 
@@ -41,19 +42,26 @@ static bool reshape(voxelfield* volume, const ef_vector& size, const char* refus
   if (!volume_set_size(volume, size)) return false;
   extrafield* changed[std::size(standard_fields)];
   int count = 0;
-  const bool complete = each_standard_field(volume, [&](extrafield* field, const standard_field&) {
-    if (change(field) == 0) {
-      changed[count++] = field;
-      return true;
-    }
-    debug_printf(LOG_SYS_VOLUME, LOG_SEV_ERROR, refusal, field->name);
-    return false;
-  });
-  if (complete) return true;
-  while (count > 0) undo(changed[--count]);
-  volume_set_size(volume, old_size);
-  volume->clip = old_clip;
-  return false;
+  const auto take_back = [&] {
+    while (count > 0) undo(changed[--count]);
+    volume_set_size(volume, old_size);
+    volume->clip = old_clip;
+  };
+  try {
+    const bool complete = each_standard_field(volume, [&](extrafield* field, const standard_field&) {
+      if (change(field) == 0) {
+        changed[count++] = field;
+        return true;
+      }
+      debug_printf(LOG_SYS_VOLUME, LOG_SEV_ERROR, refusal, field->name);
+      return false;
+    });
+    if (!complete) take_back();
+    return complete;
+  } catch (const std::bad_alloc&) {
+    take_back();
+    throw;
+  }
 }
 
 // Do the field's planes get that small where they are? That cannot fail; others need new memory.

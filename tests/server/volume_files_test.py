@@ -270,19 +270,39 @@ with Server(sys.argv[1]) as server:
         check(line.reply("LOAD promise.gz").startswith("504"), "a short file")
         check(most_memory() < before + most, f"{sizes}: {before} MB became {most_memory()}")
 
-    # Without memory for a smaller volume the old one stays, all of it.
+    # Wherever memory ends, the old volume stays, all of it. With just enough the new one is right.
     limits = resource.prlimit(server.process.pid, resource.RLIMIT_AS)
-    if server.address_space() < 1 << 40:  # sanitizers take all addresses, and end a program that gets no more
-        line.reply("VOL_ADD full 160 150 140")
-        line.reply("MARKGC_NOISE 100 1000")
-        line.reply("CECHO ${$root.vol.full.clip.max.z = 70}")
-        run("SAVEGREY before")
-        for command in "VOL_CUT", "VOL_RESAMPLE z -2":
-            resource.prlimit(server.process.pid, resource.RLIMIT_AS, (server.address_space() + (40 << 20), limits[1]))
-            check(line.reply(command).startswith("504"), command)
+
+    def greys():
+        run("SAVEGREY now")
+        return (work / "now").read_bytes()
+
+    def change(command):
+        before = greys()
+        for megabytes in range(0, 200, 4):
+            space = server.address_space() + (megabytes << 20)
+            resource.prlimit(server.process.pid, resource.RLIMIT_AS, (space, limits[1]))
+            answer = line.reply(command)
             resource.prlimit(server.process.pid, resource.RLIMIT_AS, limits)
-            run("SAVEGREY now")
-            check((work / "now").read_bytes() == (work / "before").read_bytes(), f"{command} lost voxels")
+            if answer.startswith("3"):
+                return
+            check(answer.startswith("504") and greys() == before, f"{command} with {megabytes} MB: {answer}")
+            check("axis" not in answer and "fit together" not in answer, f"{command}: {answer}")
+        check(False, f"{command}: {answer}")
+
+    if server.address_space() < 1 << 40:  # sanitizers take all addresses, and end a program that gets no more
+        for name in "more", "full":
+            line.reply(f"VOL_ADD {name} 160 150 140")
+            line.reply("MARKGC_NOISE 100 1000")
+        whole = greys()
+        line.reply("CECHO ${$root.vol.full.selnum = 1, $root.vol.more.selnum = 2}")
+        change("VOL_JOIN x")
+        line.reply("CECHO ${$root.vol.full.clip.max.x = 160}")
+        for command in "VOL_CUT", "VOL_SWAP x z", "VOL_SWAP x z":
+            change(command)
+        check(greys() == whole, "voxels are elsewhere")
+        for command in "VOL_UNMOSAIC 2 2", "VOL_RESAMPLE z -2":
+            change(command)
 
     line.reply("VOL_ADD large 99 99 9")
     resource.prlimit(server.process.pid, resource.RLIMIT_FSIZE, (100_000, 100_000))

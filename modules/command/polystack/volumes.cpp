@@ -124,10 +124,12 @@ int vol_swap(cmdentry* row, cmd_context* context, char* args) {
   call.read("axis", parse_getaxis2, &first);
   call.read("axis", parse_getaxis2, &second);
   if (call.answered()) return 0;
-  if (voxel_dim_swap_full(volume, first, second) != 0) return call.fail("The volume has no such axis.");
+  if (std::max(first, second) >= volume->dimensions) return call.fail("The volume has no such axis.");
+  if (voxel_dim_swap_full(volume, first, second) != 0) return call.fail("Not enough memory.");
   if (std::max(first, second) < 3) volume_swap_axes(volume, first, second);
   // The pictures in the files that it came from are none of its slices any more.
-  if (first != second && std::min(first, second) < 2) volume_metadata_erase_var(volume->metadata, "Data/Path");
+  if (first != second && std::min(first, second) < 2)
+    volume_metadata_erase_var(volume->metadata, "Data/Path");
   return volumes_changed(call);
 }
 
