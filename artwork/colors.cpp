@@ -170,15 +170,16 @@ static display_color standard_color(int row, int column) {
 
 void make_color_table(const std::filesystem::path& file) { write_table(file, standard_color); }
 
-// The standard one for projections, which compare colours channel by channel: what is marked is nowhere
-// darker than a grey of the same value, so that nothing darker covers it. Plain colours stay.
+// The standard one for projections, in which a colour covers all others that have no brighter channel. So
+// that greys of flesh don't cover a marked vessel no channel is much darker than a grey of the same value.
+// Plain colours stay.
 void make_projection_table(const std::filesystem::path& file) {
   constexpr int slice_classes = 32;  // the others have one colour for all greys
   write_table(file, [](int row, int column) {
     const display_color shown = standard_color(row, column);
     if (row >= slice_classes || column == plain_column || column == thin_column) return shown;
-    const double grey = double(column) / (columns - 1);
-    return display_color{std::max(shown.r, grey), std::max(shown.g, grey), std::max(shown.b, grey)};
+    const double least = 0.65 * column / (columns - 1);
+    return display_color{std::max(shown.r, least), std::max(shown.g, least), std::max(shown.b, least)};
   });
 }
 

@@ -359,14 +359,14 @@ def main():
         show("KES", "mode")
         check(value(line, surfaces) == made, "surfaces are made again")
 
-        # What shines in a projection does so when it is marked, too, and darker greys lie before and behind it.
+        # A marked vessel keeps its colour in a projection: no darker flesh before or behind covers it, though brighter things may.
         with open(f"{folder}/vessel.nii", "wb") as file:
             file.write(nifti(40, vessels))
         line.command(f"LOAD {folder}/vessel.nii")
-        plain = brightness(show("Zemtal", "type"), 0.5, 0.5)
-        line.command("MARKCG 1000 65535 0 2")
-        marked = brightness(show("Zemtal", "type"), 0.5, 0.5)
-        check(plain > 150 and marked >= plain, f"a marked vessel is lost: {marked}, not {plain}")
+        for command in "MARKCG 1000 65535 0 3", "MARKGC 3 900", "MARKC_CUBE i 14 14 6 26 26 9 0 1", "MARKGC 1 1500", "MARKCC 1 0":
+            line.command(command)
+        red, green, blue = show("Zemtal", "type")[100][300:303]
+        check(red > 120 and red > green + 40 and red > blue + 40, f"a marked vessel is lost: {red} {green} {blue}")
 
         # Its surface shows in the modes that look for one.
         with open(f"{folder}/phantom.nii", "wb") as file:
