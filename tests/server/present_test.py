@@ -84,6 +84,12 @@ def tracer(x, y, z):
     return 0 if place > 225 else (1500 if place < 16 else 400 if x < 14 else 100) + (31 * x + 17 * y + 7 * z) % 30
 
 
+# A bladder where the tracer gathers, a hundred times as bright as the body.
+def bladder(x, y, z):
+    hot = (x - 20) ** 2 + (y - 20) ** 2 + (z - 12) ** 2 < 9
+    return 20000 if hot else (100 if (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 225 else 0) + (31 * x + 17 * y + 7 * z) % 5
+
+
 # Flesh in a CT whose scanner wrote less than air around the circle that it saw.
 def padded(x, y, z):
     if (x - 20) ** 2 + (y - 20) ** 2 > 380:
@@ -186,6 +192,16 @@ def main():
                 pictures.append(b"".join(show("3d") + show("axial")))
             difference = sum(abs(a - b) for a, b in zip(*pictures)) / len(pictures[0])
             check(difference < 10, f"a CT in {unit} changes by {difference} with what lies beside it")
+
+        # A body is seen around its hot spots, and all of its slices.
+        with open(f"{folder}/bladder.nii", "wb") as file:
+            file.write(nifti(40, bladder))
+        line.command(f"LOAD {folder}/bladder.nii")
+        picture = show("3d")
+        hot, body = brightness(picture, 0.5, 0.66), brightness(picture, 0.5, 0.4)
+        check(hot > body + 60 and body > 15, f"a hot spot of {hot} in a body of {body}")
+        picture = show("axial")
+        check(brightness(picture, 0.1, 0.5) > 15 > brightness(picture, 0.05, 0.05), "a part of a slice")
 
         # What is marked, however small, stands in the glass of everything else.
         line.command(f"LOAD {folder}/ct.nii")
