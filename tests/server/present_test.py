@@ -237,6 +237,12 @@ def main():
         picture = show("3d")
         organ, glass = brightness(picture, 0.5, 0.5), brightness(picture, 0.35, 0.5)
         check(organ > glass + 80, f"an organ like the glass before it: {organ}, {glass}")
+        # The numbers of marks don't matter.
+        line.command("MARKCC 2 200")
+        for kind in "Class", "Greyplane12":
+            picture = show(kind, "type")
+            organ, glass = picture[100][300:303], brightness(picture, 0.35, 0.5)
+            check(100 < max(organ) > min(organ) + 5 and glass > 10, f"{kind}: an organ of {list(organ)} in {glass}")
 
         # A ball that is marked in a new volume, without any greys.
         line.command("VOL_ADD marks 40 40 40")
