@@ -444,6 +444,11 @@ def main():
         picture = show("Gradient", "mode")
         check(value(line, "$root.scan.map") == "1" and 0 < width(picture) < 150, f"{width(picture)} pixels of a map")
 
+        # Between two labels no others show.
+        line.command(f"LOAD {folder}/labels.nii")
+        show("body")
+        check(show("IPIVR", "mode") == show("VR", "mode"), "the colour of another label")
+
         # Videos lie on the volume's x-y plane and hang upright; slices are seen from the feet again afterwards.
         for kind, right, down in (("ffmpeg", "x+", "y+"), ("Greyplane", "x-", "y-")):
             line.command(f"! generic/view/type {kind}")
