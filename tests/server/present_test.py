@@ -449,6 +449,11 @@ def main():
         show("body")
         check(show("IPIVR", "mode") == show("VR", "mode"), "the colour of another label")
 
+        # What is not there changes nothing.
+        for macro in "present", "type", "mode":
+            reply = line.command(f"! generic/view/{macro} NOSUCH")
+            check(reply[-1].endswith(" rc=1.") and picture_now() == show("VR", "mode"), f"{macro}: {reply}")
+
         # Videos lie on the volume's x-y plane and hang upright; slices are seen from the feet again afterwards.
         for kind, right, down in (("ffmpeg", "x+", "y+"), ("Greyplane", "x-", "y-")):
             line.command(f"! generic/view/type {kind}")
