@@ -265,9 +265,12 @@ def main():
         line.command("RENDERER_TYPE Greyplane")
         check(brightness(show("axial", "slice"), 0.5, 0.5) > 30, "the slice lies before the volume")
 
-        # Another type of renderer brings what it needs: without directions of surfaces the brightest greys.
+        # Another type of renderer brings what it needs: without directions of surfaces the brightest greys. It doesn't
+        # matter whether somebody has looked at the volume before.
         line.command(f"LOAD {folder}/ct.nii")
+        at_once = show("Zemtal", "type")
         show("3d")
+        check(show("Zemtal", "type") == at_once, "another picture at first")
         before = value(line, "$root.view.Main.cam.pos.x")
         check(brightness(show("Zemtal", "type"), 0.5, 0.5) > 100, "no projection")
         check(value(line, "$root.view.Main.cam.pos.x") == before, "the view is moved")
