@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <numeric>
 #include <vector>
 
+#include "core/grey_scale.h"
 #include "core/singular_values.h"
 #include "processing/series.h"
 #include "processing/series_fit.h"
+#include "volume/placement.h"
 
 namespace {
 
@@ -41,11 +44,13 @@ design_columns read_design(const extrafield& field, int samples) {
   return design;
 }
 
-// What a map needs of each series: its sums with the columns of `weights`.
+// What a map needs of each series: its sums with the columns of `weights`. The first columns are an
+// orthonormal basis of the model, then comes the coefficient, and at last a 1 for each sample.
 struct linear_fit {
   std::vector<double> weights;  // a row for each sample
-  int directions;  // the first columns are an orthonormal basis of the model, the last one the coefficient
-  double error_factor;  // from the root of the residual to the coefficient's error
+  std::vector<double> totals;   // of each column
+  int directions;               // how many columns the basis has
+  double error_factor;          // from the root of the residual to the coefficient's error
 
   linear_fit(const design_columns& design, int column) {
     const size_t samples = design.front().size();
@@ -70,45 +75,65 @@ struct linear_fit {
         weights.push_back(parts.left_vector(i)[n]);
         coefficient += weights.back() * parts.right_vector(i)[column] / parts.values[i];
       }
-      weights.push_back(coefficient);
+      weights.insert(weights.end(), {coefficient, 1});
       squares += coefficient * coefficient;
     }
     directions = static_cast<int>(rank);
+    totals.resize(rank + 2);
+    for (size_t i = 0; i < weights.size(); ++i) totals[i % totals.size()] += weights[i];
     const auto freedom = static_cast<double>(samples - design.size());
     error_factor = constant ? HUGE_VAL : std::sqrt(squares / freedom);
   }
 };
 
-struct grey_code {
+// The numbers of a map for series side by side, in the unit of the source.
+struct map_row {
+  uint16_t* greys;  // where they go
+  std::vector<double> numbers;
+};
+
+std::vector<double> map_numbers(int map, const linear_fit& fit, const grey_scale& scale,
+                                const std::vector<const uint16_t*>& samples, int count) {
+  const int columns = static_cast<int>(fit.totals.size());
+  std::vector<double> sums(static_cast<size_t>(columns) * count), squares(count), numbers(count);
+  series_fit::products(samples, fit.weights.data(), columns, count, sums.data(), squares.data());
+
+  const double zero = -scale.intercept / scale.slope;  // the grey value that stands for 0
+  const double step = std::abs(scale.slope);
+  for (int x = 0; x < count; ++x) {
+    const auto sum = [&](int column) { return sums[column * count + x] - zero * fit.totals[column]; };
+    const double beta = scale.slope * sum(fit.directions);
+    double left = squares[x] - zero * (sums[(columns - 1) * count + x] + sum(columns - 1));
+    for (int i = 0; i < fit.directions; ++i) left -= sum(i) * sum(i);
+    const double residual = step * std::sqrt(std::max(left, 0.0));
+    const double error = std::isinf(fit.error_factor) ? HUGE_VAL : residual * fit.error_factor;
+    numbers[x] = map == LINEAR_T             ? beta / std::max(error, 0.0001 * step)
+                 : map == LINEAR_COEFFICIENT ? beta
+                 : map == LINEAR_ERROR       ? error
+                                             : residual;
+  }
+  return numbers;
+}
+
+struct map_kind {
   int map;
   const char* unit;
-  double offset;
+  int zero;         // the grey value of 0
+  double rounding;  // added before the fraction is cut off
 };
-const grey_code codes[] = {{LINEAR_T, "t-Value", -327.68},
-                           {LINEAR_COEFFICIENT, "beta", -327.68},
-                           {LINEAR_ERROR, "s(beta)", 0},
-                           {LINEAR_RESIDUAL, "s(res)", 0}};
+const map_kind kinds[] = {{LINEAR_T, "t-Value", 32768, 0.5},
+                          {LINEAR_COEFFICIENT, "beta", 32768, 0.5},
+                          {LINEAR_ERROR, "s(beta)", 0, 0},
+                          {LINEAR_RESIDUAL, "s(res)", 0, 0}};
 
-uint16_t stored(double value) { return static_cast<uint16_t>(std::clamp(value, 0.5, 65535.5)); }
-
-void write_map(int map, const linear_fit& fit, const double* sums, const double* squares, int count,
-               uint16_t* to) {
-  for (int x = 0; x < count; ++x) {
-    const double beta = sums[fit.directions * count + x];
-    if (map == LINEAR_COEFFICIENT) {
-      to[x] = stored(100 * beta + 32768.5);
-      continue;
-    }
-    double left = squares[x];
-    for (int i = 0; i < fit.directions; ++i) left -= sums[i * count + x] * sums[i * count + x];
-    const double residual = std::sqrt(std::max(left, 0.0));
-    if (map == LINEAR_RESIDUAL) {
-      to[x] = stored(100 * residual);
-      continue;
-    }
-    const double error = std::isinf(fit.error_factor) ? HUGE_VAL : residual * fit.error_factor;
-    to[x] = stored(map == LINEAR_ERROR ? 100 * error : 100 * beta / std::max(error, 0.0001) + 32768.5);
+// How many grey values make up a unit, so that the largest number fits.
+double steps_for(const std::vector<map_row>& rows, int zero) {
+  double largest = 0;
+  for (const map_row& row : rows) {
+    for (const double number : row.numbers)
+      if (std::isfinite(number)) largest = std::max(largest, std::abs(number));
   }
+  return largest > 0 ? (largest_scaled_grey - zero) / largest : 1;
 }
 
 }  // namespace
@@ -118,26 +143,37 @@ int64_t voxel_grey_collapse_glm(voxelfield* out, const ef_vector* from, const ef
   const int first = source->clip.min[axis], samples = std::max(source->clip.max[axis] - first, 1);
   const design_columns columns_given = read_design(*design, samples);
   if (column < 0 || column >= static_cast<int>(columns_given.size())) return -1;
-  const auto* const code = std::ranges::find(codes, map, &grey_code::map);
-  if (code == std::end(codes)) return 0;
+  const auto* const kind = std::ranges::find(kinds, map, &map_kind::map);
+  if (kind == std::end(kinds)) return 0;
 
   const linear_fit fit(columns_given, column);
-  const int columns = fit.directions + 1;
+  const bool scaled = voxel_hasHU(source);
+  const grey_scale scale =
+      scaled ? grey_scale{source->metadata->hu_factor, source->metadata->hu_offset} : grey_scale();
+  std::vector<map_row> rows;
+  std::mutex rows_lock;
   const auto kernel = [&](const series_strip& strip) {
-    std::vector<const uint16_t*> rows(samples);
-    for (int n = 0; n < samples; ++n) rows[n] = strip.samples[first + n].norm;
-    std::vector<double> sums(static_cast<size_t>(columns) * strip.count), squares(strip.count);
-    series_fit::products(rows, fit.weights.data(), columns, strip.count, sums.data(), squares.data());
-    write_map(map, fit, sums.data(), squares.data(), strip.count, strip.results[0].norm);
+    std::vector<const uint16_t*> greys(samples);
+    for (int n = 0; n < samples; ++n) greys[n] = strip.samples[first + n].norm;
+    map_row row = {strip.results[0].norm, map_numbers(map, fit, scale, greys, strip.count)};
+    const std::lock_guard lock(rows_lock);
+    rows.push_back(std::move(row));
   };
   const int64_t count =
       each_series({"VOL_COLLAPSE_GLM", source, out, axis, from, to, series_fit::strip}, kernel);
   if (count == 0) return 0;
+
+  const double steps = scaled && map != LINEAR_T ? steps_for(rows, kind->zero) : 100;
+  for (const map_row& row : rows) {
+    std::ranges::transform(row.numbers, row.greys, [&](double number) {
+      return static_cast<uint16_t>(std::clamp(steps * number + kind->zero + kind->rounding, 0.5, 65535.5));
+    });
+  }
   describe_result(out, *source, axis, {.first = first});
   volume_metadata& meta = *out->metadata;
   forget_greys(&meta);
-  meta.hu_factor = 0.01;
-  meta.hu_offset = code->offset;
-  snprintf(meta.hu_unit, sizeof meta.hu_unit, "%s", code->unit);
+  meta.hu_factor = 1 / steps;
+  meta.hu_offset = -kind->zero / steps;
+  snprintf(meta.hu_unit, sizeof meta.hu_unit, "%s", kind->unit);
   return count;
 }

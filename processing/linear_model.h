@@ -14,7 +14,8 @@ enum linear_map : int {
 
 // Computes the blocks of `out` from `from` to `to`, which has the extent 1 along the axis. One dimension of
 // the design is as long as the source's clip box there; another one, which is shorter, tells its columns. The
-// grey values stand for hundredths; the result's scale says how.
+// numbers are in the source's unit. Grey values stand for hundredths, and end where 16 bits do; but when those
+// of the source have a scale, all maps except t get one that holds their largest number.
 //
 // The number of voxels, 0 without "Norm", -1 when the design does not fit or has no such column.
 ZT_API int64_t voxel_grey_collapse_glm(voxelfield* out, const ef_vector* from, const ef_vector* to,

@@ -481,7 +481,10 @@ TEST_CASE("linear models of series") {
 
   voxelfield* const source = random_series({{37, 4, 3, length + 1, 1, 1, 1, 1}}, 500);
   source->clip.min[3] = 1;
-  with_workers([&] {
+  const auto compare = [&](const grey_scale& scale) {
+    CAPTURE(scale.slope);
+    source->metadata->hu_factor = scale.slope;
+    source->metadata->hu_offset = scale.intercept;
     for (const int map : {1, 2, 4, 8}) {
       for (const int column : {1, 2}) {
         CAPTURE(map);
@@ -494,7 +497,10 @@ TEST_CASE("linear models of series") {
         each_position(result->size, [&](const ef_vector& position) {
           std::vector<double> y;
           ef_vector at = position;
-          for (at[3] = 1; at[3] <= length; ++at[3]) y.push_back(voxel_at(source, at).norm);
+          for (at[3] = 1; at[3] <= length; ++at[3]) {
+            const int grey = voxel_at(source, at).norm;
+            y.push_back(scale.slope != 0 ? scale.number(grey) : grey);
+          }
           const plain_model plain(x, y);
           const double expected = map == 1   ? plain.beta[column] / plain.error[column]
                                   : map == 2 ? plain.beta[column]
@@ -502,12 +508,18 @@ TEST_CASE("linear models of series") {
                                              : plain.residual;
           const double found =
               voxel_at(result, position).norm * result->metadata->hu_factor + result->metadata->hu_offset;
-          if (std::abs(expected) < 327) largest = std::max(largest, std::abs(found - expected));
+          const bool cut = std::abs(expected) > 327 && (scale.slope == 0 || map == 1);
+          if (!cut) largest = std::max(largest, std::abs(found - expected));
         });
-        CHECK(largest <= 0.0101);
+        CHECK(largest <= 1.01 * result->metadata->hu_factor);
         voxelfield_destroy(result);
       }
     }
+  };
+  with_workers([&] {
+    compare({0.0625, -20});
+    compare({-40, 300});
+    compare({0, 0});  // none
   });
 
   voxelfield* const result = result_for(*source, 3, 1);
@@ -547,4 +559,14 @@ TEST_CASE("a line through a series") {
     voxel_grey_collapse_glm(result, &ef_vector_null, &end, source, 3, design.get(), 1, c.map);
     for (int x = 0; x < 3; ++x) CHECK(voxel_at(result, {{x}}).norm == c.expected[x]);
   }
+
+  // Without a constant column the mean has to be 0: in the source's unit, as that of the first voxel is.
+  for (int n = 0; n < 10; ++n) design->plane<uint8_t>()[2 * size_t(n)] = 0;
+  source->metadata->hu_factor = 1;
+  source->metadata->hu_offset = -14;
+  voxelfield* const result = result_for(*source, 3, 1);
+  const ef_vector end = result->size;
+  voxel_grey_collapse_glm(result, &ef_vector_null, &end, source, 3, design.get(), 1, LINEAR_RESIDUAL);
+  CHECK(voxel_at(result, ef_vector_null).norm == 0);
+  CHECK(voxel_at(result, {{2}}).norm > 0);
 }

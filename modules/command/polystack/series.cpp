@@ -193,6 +193,18 @@ int vol_dti(cmdentry* row, cmd_context* context, char* args) {
   return added(call, made.get()->name);
 }
 
+// Whether numbers of a map met the ends of what its grey values can stand for.
+static bool cut_off(voxelfield* map) {
+  const bool below_zero = map->metadata->hu_offset < 0;
+  const extrafield& greys = *extrafield_get_byname(&map->fields, "Norm");
+  for (size_t i = 0; i < greys.plane_count; ++i) {
+    const std::span plane(greys.plane<uint16_t>(i), greys.plane_elements);
+    if (std::ranges::any_of(plane, [&](int grey) { return grey == 65535 || (grey == 0 && below_zero); }))
+      return true;
+  }
+  return false;
+}
+
 int vol_glm(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(source name axis design column [t|b|s|S])");
   series_arguments series(call);
@@ -213,5 +225,8 @@ int vol_glm(cmdentry* row, cmd_context* context, char* args) {
   });
   if (!filled) return 0;
   show_all_voxels(made.get());
-  return added(call, made.get()->name);
+  const std::string name = made.get()->name;
+  if (letter != "t" && cut_off(made.get()))
+    call.ok((name + ". Numbers beyond those that the volume can hold were cut off.").c_str());
+  return added(call, name.c_str());
 }
