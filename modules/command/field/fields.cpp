@@ -102,8 +102,11 @@ int mod_command_field_load_ascii(cmdentry* row, cmd_context* context, char* args
   FILE* const file = fileio_fopenloadfile(path.c_str(), nullptr);
   if (!file) return call.invalid("can't read");
   const int result = extrafield_load_ascii(file, field);
+  char next = 0;
+  const bool more = result == 0 && fscanf(file, " %c", &next) == 1;
   fileio_close(file);
-  call.changed(field);  // what could be read is there
+  call.changed(field);                                                // what could be read is there
+  if (more) return call.fail("The file holds more than the field.");  // rows of another length, as a rule
   return result == 0 ? call.done() : call.fail("Problem loading field.");
 }
 
