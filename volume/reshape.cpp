@@ -154,6 +154,11 @@ int voxel_unmosaic(voxelfield* volume, int across, int down) {
     return -1;
   volume_metadata_spread(volume->metadata, 2, across * down);
   trim_metadata(volume, ef_vector_null, ef_vector_all(1));
+  // Scanners say where the whole picture would lie if it were a slice: around the middle of the real ones.
+  const double start[] = {(across - 1) * size[0] / 2.0, (down - 1) * size[1] / 2.0};
+  for (int i = 0; i < 3; ++i) {
+    for (int k = 0; k < 2; ++k) volume->offset[i] += volume->v2w[3 * i + k] * start[k];
+  }
   mark_changed(volume);
   volume_data_changed();
   return 0;

@@ -52,6 +52,7 @@ TEST_CASE("mosaics") {
     CHECK(voxel_unmosaic(volume, 1, 4) == -1);
     REQUIRE(voxel_unmosaic(volume, 3, 2) == 0);
     CHECK(volume->size == sizes(4, 3, 12, 3));
+    CHECK((volume->offset[0] == 4 && volume->offset[1] == 1.5 && volume->offset[2] == 0));
     CHECK(misplaced(volume, [](ef_vector at) {
             const int part = at[2] % 6;
             return ef_vector{{at[0] + part % 3 * 4, at[1] + part / 3 * 3, at[2] / 6, at[3]}};
