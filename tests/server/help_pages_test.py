@@ -69,6 +69,19 @@ with Server(program) as server:
     table = (server.work / "volumes.csv").read_text().splitlines()
     check(table[:2] == ["name,x,y,z,average", "2x2x2.3d32,2,2,2,1003.000000"] and len(table) == 6, table)
 
+    # That of linear models finds what changes with the task: half of a small head.
+    task, active = [0, 0, 1, 1] * 3, [x < 2 for _ in range(16) for x in range(4)]
+    greys = [500 + 20 * on * here + (7 * i + 5 * t) % 11 for t, on in enumerate(task) for i, here in enumerate(active)]
+    server.write("macros/active", script(pages / "VOL_GLM.txt") + "\n")
+    (server.work / "greys").write_text("\n".join(map(str, greys)))
+    (server.work / "design").write_text("".join(f"{on} 1\n" for on in task))
+    for command in ("VOL_ADD head 4 4 4 12", "FIELD_LOAD_ASCII Norm greys", "SAVE head.nd32",
+                    "! active head.nd32 design 0 4.5 active.csv"):
+        answer = line.command(command)
+        check(answer[0].startswith("30"), f"{command}: {answer}")
+    table = (server.work / "active.csv").read_text().splitlines()
+    check(len(table) == 2 and table[1].startswith("32,32.000000,"), table)
+
     # So does the program in Python with pictures; the page of what fails is none.
     server.write("pictures.py", script(pages / "CLIENTS.txt") + "\n" + script(pages / "CLIENTS.txt", "program.run"))
     told = subprocess.run([sys.executable, server.share / "pictures.py", server.work / "data", str(server.port)],
