@@ -13,7 +13,7 @@ bool fair_recursive_lock::held_by_this_thread() const {
   return owner_.load(std::memory_order_relaxed) == std::this_thread::get_id();
 }
 
-bool fair_recursive_lock::contended() const { return contended_.load(std::memory_order_relaxed); }
+int fair_recursive_lock::waiting() const { return waiting_.load(std::memory_order_relaxed); }
 
 void fair_recursive_lock::lock() {
   if (held_by_this_thread()) {
@@ -54,7 +54,7 @@ void fair_recursive_lock::acquire(int depth) {
     waiter me;
     (last_ ? last_->next : first_) = &me;
     last_ = &me;
-    contended_.store(true, std::memory_order_relaxed);
+    waiting_.fetch_add(1, std::memory_order_relaxed);
     guard.unlock();
     watch(me.owns);
     guard.lock();
@@ -75,10 +75,8 @@ void fair_recursive_lock::hand_over() {
     return;
   }
   first_ = next->next;
-  if (!first_) {
-    last_ = nullptr;
-    contended_.store(false, std::memory_order_relaxed);
-  }
+  if (!first_) last_ = nullptr;
+  waiting_.fetch_sub(1, std::memory_order_relaxed);
   next->owns = true;
   if (next->asleep) next->woken.notify_one();
 }

@@ -15,8 +15,8 @@ class fair_recursive_lock {
   void lock();
   void unlock();
   bool held_by_this_thread() const;
-  // Is somebody waiting? The holder of a long batch may let them in between two commands.
-  bool contended() const;
+  // How many threads wait? The holder of a long batch may let them in between two commands.
+  int waiting() const;
 
   // Gives the lock up completely, however often this thread holds it, and returns that count for `reclaim`.
   int release_all();
@@ -37,7 +37,7 @@ class fair_recursive_lock {
   waiter* last_ = nullptr;
   bool taken_ = false;
   std::atomic<std::thread::id> owner_{};
-  std::atomic<bool> contended_{false};
+  std::atomic<int> waiting_{0};
   int depth_ = 0;  // touched by the owner only
 };
 

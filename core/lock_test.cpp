@@ -2,11 +2,8 @@
 
 #include <doctest/doctest.h>
 
-#include <chrono>
 #include <string>
 #include <vector>
-
-using namespace std::chrono_literals;
 
 TEST_CASE("the command lock is recursive and gives back what it released") {
   fair_recursive_lock lock;
@@ -37,9 +34,8 @@ TEST_CASE("waiters get the command lock in the order in which they came") {
       order += name;
       lock.unlock();
     });
-    std::this_thread::sleep_for(50ms);
+    while (lock.waiting() < static_cast<int>(threads.size())) std::this_thread::yield();
   }
-  CHECK(lock.contended());
   lock.unlock();
   lock.lock();  // behind the three
   order += 'd';

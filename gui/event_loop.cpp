@@ -147,8 +147,8 @@ void wait_for_work() {
 int process_events() {
   int happened = 0;
   queued_event next;
-  // Those that handlers make wait for the next pass, as scheduled commands do: two keys that inject each other
-  // leave time for frames and clients.
+  // Those that handlers make wait for the next pass, as scheduled commands do: two keys that inject each
+  // other leave time for frames and clients.
   for (int left = std::atomic_ref(global_state.events_queued); left > 0 && input_dequeue(&next); --left) {
     if (next.event.any.type >= evKeyPress && next.event.any.type <= evPtrButtonRelease) {
       last_activity = timerSecsSinceStart();
@@ -256,7 +256,7 @@ size_t accept_input_scheduled() {
 }
 
 static int run_pass(int wait) {
-  if (command_lock().contended()) command_lock_break others_first;
+  if (command_lock().waiting() > 0) command_lock_break others_first;
   command_was_ran = 0;
   // Those that are scheduled meanwhile wait for the next pass, so that a command that schedules itself again
   // leaves time for frames and clients.

@@ -38,7 +38,7 @@ command_batch::~command_batch() {
 void command_batch::pause_if_needed() {
   const bool much_output = connection_->out.size() > most_collected;
   const bool others_turn =
-      command_lock().contended() && (++lines_ > longest_turn || clock_tick() != taken_at_);
+      command_lock().waiting() > 0 && (++lines_ > longest_turn || clock_tick() != taken_at_);
   if (!much_output && !others_turn) return;
   {
     const command_lock_break others_first;
