@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/character_sets.h"
 #include "core/global_state.h"
 #include "core/tokenise.h"
 #include "core/waitbar.h"
@@ -107,6 +108,8 @@ std::optional<std::string> command_call::read_word(size_t limit, const void* tra
   if (parse_getstring(&cursor_, buffer, static_cast<int>(limit + 1), translatable) != 0) return std::nullopt;
   return buffer;
 }
+
+std::string command_call::file(const char* what, size_t limit) { return name_on_disk(word(limit, what)); }
 
 std::string command_call::word(size_t limit, const char* what) {
   ++parameter_;

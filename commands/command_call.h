@@ -60,6 +60,7 @@ class ZT_API_CLASS command_call {
   // and `what`, unless there is a default and nothing is left to read.
   void number_from(int parameter) { parameter_ = parameter - 1; }  // the number of the next one
   std::string word(size_t limit, const char* what);
+  std::string file(const char* what, size_t limit = 1023);  // its name as the disk has it
   uint32_t uint_in(uint32_t lowest, uint32_t highest, const char* what, std::optional<uint32_t> absent = {});
   int32_t int_in(int32_t lowest, int32_t highest, const char* what, std::optional<int32_t> absent = {});
   double double_in(double lowest, double highest, const char* what, std::optional<double> absent = {});

@@ -247,7 +247,7 @@ int tcp_cmd_allow(cmdentry* row, cmd_context* context, char* args) {
 int cmd_font_load_ttf(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name path px py)");
   const std::string name = call.word(63, "name");
-  const std::string path = call.word(1023, "path");
+  const std::string path = call.file("path");
   const int32_t width = call.int_in(0, INT32_MAX, "px");
   const int32_t height = call.int_in(0, INT32_MAX, "py");
   if (call.answered()) return 0;

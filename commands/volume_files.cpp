@@ -145,7 +145,7 @@ int tcp_cmd_load_slices(cmdentry* row, cmd_context* context, char* args) {
 int tcp_cmd_save(cmdentry* row, cmd_context* context, char* args) { return save(row, context, args); }
 
 int tcp_cmd_saveP5(cmdentry* row, cmd_context* context, char* args) {
-  const auto path = [](command_call& call) { return name_on_disk(call.word(1023, "filename")); };
+  const auto path = [](command_call& call) { return call.file("filename"); };
   return save(row, context, args, path, "Error saving stack.");
 }
 

@@ -82,7 +82,8 @@ with Server(sys.argv[1]) as server:
     old.mkdir()
     run("SAVE Köpfe/Müller")
     run("SAVEP5 Köpfe/Größe")
-    check({"Müller", "Größe"} <= set(os.listdir(old)), f"{os.listdir(old)} in a folder with an old name")
+    run("VIEW_SAVE Köpfe/Höhe.png")
+    check({"Müller", "Größe", "Höhe.png"} <= set(os.listdir(old)), f"{os.listdir(old)} in a folder with an old name")
 
     run("SAVEGREY grey")
     data = struct.pack(f"<{COUNT}H", *NORM)

@@ -36,7 +36,7 @@ int mod_command_field_load_rbd(cmdentry* row, cmd_context* context, char* args) 
   const bool force = call.forced();
   named_field place(&call, "fieldname", "path not valid", named_field::to_create);
   place.must_be_free(force);
-  const std::string file = call.word(1023, "filename");
+  const std::string file = call.file("filename");
   if (call.answered()) return 0;
   rasterbuf* const field = rasterbuf_load(place.name().c_str(), file.c_str());
   return field ? add_field(&call, &place, field) : call.fail("Can't allocate new field or load error.");
@@ -97,7 +97,7 @@ int mod_command_field_xcopy(cmdentry* row, cmd_context* context, char* args) {
 int mod_command_field_load_ascii(cmdentry* row, cmd_context* context, char* args) {
   field_call call(row, context, args, "(field filename)");
   extrafield* const field = read_field(&call, "from");
-  const std::string path = call.word(1023, "filename");
+  const std::string path = call.file("filename");
   if (call.answered()) return 0;
   FILE* const file = fileio_fopenloadfile(path.c_str(), nullptr);
   if (!file) return call.invalid("can't read");
@@ -113,7 +113,7 @@ int mod_command_field_load_ascii(cmdentry* row, cmd_context* context, char* args
 int mod_command_field_save_ascii(cmdentry* row, cmd_context* context, char* args) {
   field_call call(row, context, args, "(field filename)");
   const extrafield* const field = read_field(&call, "from");
-  const std::string path = call.word(1023, "filename");
+  const std::string path = call.file("filename");
   call.need_end();
   if (call.answered()) return 0;
   saved_file file(path.c_str());

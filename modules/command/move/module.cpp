@@ -32,7 +32,7 @@ int view_play(cmdentry* row, cmd_context* context, char* args) {
   view* const where = call.current_view();
   if (call.answered()) return 0;
   if (!call.rest()) return posfile_stop(where) == 0 ? call.ok() : call.fail("No flight is shown.");
-  const std::string path = call.word(1023, "file");
+  const std::string path = call.file("file");
   if (call.answered()) return 0;
   stream file(open_path_stream(path.c_str()));
   char line[1024];
@@ -49,7 +49,7 @@ int view_play(cmdentry* row, cmd_context* context, char* args) {
 int view_savepos(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(file)");
   const view* const where = call.current_view();
-  const std::string path = call.word(1023, "file");
+  const std::string path = call.file("file");
   call.need_end();
   if (call.answered()) return 0;
   stream file(open_path_stream(path.c_str(), 'a'));

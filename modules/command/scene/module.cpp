@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "commands/voxel_call.h"
-#include "core/character_sets.h"
 #include "files/scene_files.h"
 #include "gui/view_overlays.h"
 #include "language/module.h"
@@ -331,7 +330,7 @@ template <const auto& Kind, auto Save>
 int save_object(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(name file)");
   const auto* const object = read_object<Kind>(call);
-  const std::string path = name_on_disk(call.word(4095, "file"));
+  const std::string path = call.file("file", 4095);
   call.need_end();
   if (call.answered()) return 0;
   return Save(*object, path.c_str()) == 0 ? call.ok() : call.fail("File not written.");

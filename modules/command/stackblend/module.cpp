@@ -126,7 +126,7 @@ int renderer_mode(cmdentry* row, cmd_context* context, char* args) {
 int clut_load_command(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(file)");
   renderer* const instance = call.current_renderer();
-  const std::string name = call.word(1023, "file");
+  const std::string name = call.file("file");
   if (call.answered()) return 0;
   char path[1024] = "";
   if (name.starts_with('/')) {

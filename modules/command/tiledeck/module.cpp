@@ -58,7 +58,7 @@ int view_set(cmdentry* row, cmd_context* context, char* args) {
 int view_save(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "(target)");
   view* where = call.current_view();
-  const std::string target = call.word(2047, "target");
+  const std::string target = call.file("target", 2047);
   call.need_end();
   if (call.answered()) return 0;
   const std::string name = where->name;

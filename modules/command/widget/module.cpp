@@ -79,7 +79,7 @@ std::string find_picture(const std::string& name) {
 
 // The same, but a file where the path leads comes first.
 std::string read_picture(command_call& call) {
-  const std::string name = call.word(1023, "file");
+  const std::string name = call.file("file");
   return access(name.c_str(), R_OK) == 0 ? name : find_picture(name);
 }
 
@@ -201,7 +201,7 @@ ggi_widget* make_overlay(command_call& call) {
 }
 
 ggi_widget* make_overlay_image(command_call& call) {
-  const std::string path = call.word(1023, "file");
+  const std::string path = call.file("file");
   const uint32_t traits = read_overlay_traits(call);
   const int columns = call.int_in(1, 1000, "columns=1..1000", 1),
             rows = call.int_in(1, 1000, "rows=1..1000", 1);
@@ -431,7 +431,7 @@ int widget_picture(cmdentry* row, cmd_context* context, char* args) {
     control_tint request = {mask, &nothing, &color};
     taken = ggiWidgetSendControl(widget, CONTROL_SELF, "X-OverlayImageTint", &request) != 0;
   } else {
-    const std::string path = find_picture(call.word(1023, "file"));
+    const std::string path = find_picture(call.file("file"));
     if (call.answered()) return 0;
     ggi_colorframe* const readable = ggi_colorframe_read_png(path.c_str());
     if (!readable) return call.fail("The picture cannot be read.");
