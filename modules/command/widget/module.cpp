@@ -78,18 +78,23 @@ std::string find_picture(const std::string& name) {
 }
 
 // The same, but a file where the path leads comes first.
-std::string read_picture(command_call& call) {
+std::string picture_path(command_call& call) {
   const std::string name = call.file("file");
   return access(name.c_str(), R_OK) == 0 ? name : find_picture(name);
 }
 
-ggi_widget* make_image(command_call& call) {
-  const std::string path = read_picture(call);
+// Null when the command has been answered.
+ggi_colorframe* load_picture(command_call& call, const std::string& path) {
   if (call.answered()) return nullptr;
   ggi_colorframe* picture = ggi_colorframe_read_png(path.c_str());
   if (!picture) picture = ggi_colorframe_read_ppm(path.c_str());
   if (!picture) picture = ggi_colorframe_read_jpg(path.c_str());
   if (!picture) call.fail("The picture cannot be read.");
+  return picture;
+}
+
+ggi_widget* make_image(command_call& call) {
+  ggi_colorframe* const picture = load_picture(call, picture_path(call));
   return picture ? ggiWidgetCreateImage(picture, nullptr) : nullptr;
 }
 
@@ -123,7 +128,7 @@ ggi_widget* make_waitbar(command_call& call) {
 }
 
 ggi_widget* make_busy(command_call& call) {
-  const std::string path = read_picture(call), tag = read_text(call);
+  const std::string path = picture_path(call), tag = read_text(call);
   if (call.answered()) return nullptr;
   ggi_widget* const made = ggiWidgetCreateMRWaitimage(tag.c_str(), path.c_str());
   if (!made) call.fail("The picture cannot be read.");
@@ -201,13 +206,14 @@ ggi_widget* make_overlay(command_call& call) {
 }
 
 ggi_widget* make_overlay_image(command_call& call) {
-  const std::string path = call.file("file");
+  const std::string path = picture_path(call);
   const uint32_t traits = read_overlay_traits(call);
   const int columns = call.int_in(1, 1000, "columns=1..1000", 1),
             rows = call.int_in(1, 1000, "rows=1..1000", 1);
-  if (call.answered()) return nullptr;
-  return over_view(ggiWidgetCreateOvlImageGridWidget(traits, find_picture(path).c_str(), nullptr, nullptr,
-                                                     columns, rows, 1));
+  ggi_colorframe* const picture = load_picture(call, path);
+  if (!picture) return nullptr;
+  return over_view(
+      ggiWidgetCreateOvlImageGridWidgetFromColorFrames(traits, picture, nullptr, nullptr, columns, rows, 1));
 }
 
 ggi_widget* make_winlevel(command_call& call) {
@@ -431,7 +437,7 @@ int widget_picture(cmdentry* row, cmd_context* context, char* args) {
     control_tint request = {mask, &nothing, &color};
     taken = ggiWidgetSendControl(widget, CONTROL_SELF, "X-OverlayImageTint", &request) != 0;
   } else {
-    const std::string path = find_picture(call.file("file"));
+    const std::string path = picture_path(call);
     if (call.answered()) return 0;
     ggi_colorframe* const readable = ggi_colorframe_read_png(path.c_str());
     if (!readable) return call.fail("The picture cannot be read.");
