@@ -429,6 +429,13 @@ def main():
         line.command(f"LOAD {folder}/numbered.nii")
         check(brightness(show("axial"), 0.5, 0.5) > 60, "a label passes for the ground")
 
+        # A scan whose voxels were repeated holds no labels.
+        with open(f"{folder}/repeated.nii", "wb") as file:
+            file.write(nifti(40, lambda x, y, z: 100 + (331 * (x // 4) + 177 * (y // 4) + 79 * (z // 4)) % 900))
+        line.command(f"LOAD {folder}/repeated.nii")
+        row = show("axial")[100]
+        check(all(row[x] == row[x + 1] == row[x + 2] for x in range(0, len(row), 3)), "greys have colours")
+
         # The ground of a map is black, and what lies above and below it has colours of its own.
         with open(f"{folder}/map.nii", "wb") as file:
             file.write(nifti(40, signed_map))
