@@ -327,6 +327,10 @@ def main():
             show(kind, "type")
             row = show(mode, "mode")[100]
             check(row[300] > 150 and not any(row[301:303]), f"{kind} {mode}: {list(row[300:303])} instead of red")
+        # Bright ones are no directions of surfaces: they are seen in slices at first.
+        line.command("MARKGC 200 64000")
+        show("3d")
+        check(value(line, "$root.view.Main.camgeometry") == "4", "colours pass for directions")
 
         # What looks through several slices sees the only one, too, however large, and after a body.
         for edge in 1.0, 1000.0:
