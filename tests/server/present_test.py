@@ -340,7 +340,8 @@ def main():
             single = show("axial")
             check(brightness(single, 0.5, 0.75) > 100, "no picture")
             for mode in "MIP", "MiIP":
-                check(show(mode, "mode") == single, f"{mode} of a single picture with pixels of {edge} mm")
+                line.command(f"RENDERER_MODE {mode}")
+                check(picture_now() == show(mode, "mode") == single, f"{mode} of a single picture with pixels of {edge} mm")
         line.command("CECHO ${$root.renderer[$root.view.Main.getrenderer(-1)].maxdepth = 1000000.0}")
         check(show("MIP", "mode") == single, "MIP as deep as a body")
 
