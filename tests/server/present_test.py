@@ -422,7 +422,7 @@ def main():
         # Bright greys of 16 bits are no directions.
         scaled = "CECHO ${$root.vol.current.meta.hu.factor = 0.5}"
         for greys in (["MARKGC_NOISE 20000 42000 0-1"], ["MARKGC_NOISE -d spikes 0.5 65534 1"],
-                      ["MARKGC_NOISE 32000 30000 1", scaled]):
+                      ["MARKGC_NOISE 32000 30000 1", scaled], ["MARKGC_NOISE 5000 57000 1"]):
             for command in ("VOL_ADD bright 40 40 40", "MARKC_SPHERE i 20 20 20 10 10 10 0 1", *greys):
                 line.command(command)
             show("3d")
