@@ -78,6 +78,11 @@ def turned(x, y, z):
     return 0 if abs(x - y) > 16 or abs(x + y - 39) > 16 else ct(x, y, z) + (31 * x + 17 * y + 7 * z) % 20
 
 
+# Its air alone, as when lungs were cut out.
+def lungs(x, y, z):
+    return min(turned(x, y, z), 0) if (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 300 else 0
+
+
 # A tracer that some organs take up, and tumours much more.
 def tracer(x, y, z):
     place = (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2
@@ -105,8 +110,8 @@ def vessels(x, y, z):
 
 def greys_fit(line, folder):
     """Slices are neither white nor black, and scans not taken for labels."""
-    for name, grey in (("angiogram", angiogram), ("clipped", clipped), ("turned", turned), ("tracer", tracer),
-                       ("vessels", vessels)):
+    for name, grey in (("angiogram", angiogram), ("clipped", clipped), ("turned", turned), ("lungs", lungs),
+                       ("tracer", tracer), ("vessels", vessels)):
         with open(f"{folder}/{name}.nii", "wb") as file:
             file.write(nifti(40, grey))
     # Scanners choose another window for each slice: the first ones hold little.
@@ -126,7 +131,8 @@ def greys_fit(line, folder):
     (folder / "marks").mkdir()
     dicom.write(folder / "marks" / "0.dcm", [int(i > 30) for i in range(64)], 8, 8, 0, g0008_0060="CT")
     for name, darkest, brightest in (("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
-                                     ("turned.nii", (-160, -160), (240, 240)), ("tracer.nii", (0, 0), (1000, 1530)),
+                                     ("turned.nii", (-160, -160), (240, 240)), ("lungs.nii", (-1000, -900), (900, 1000)),
+                                     ("tracer.nii", (0, 0), (1000, 1530)),
                                      ("vessels.nii", (0, 0), (250, 700)),
                                      ("series", (40, 40), (459, 459)), ("diffusion", (0, 0), (1063, 1063)),
                                      ("uptake", (0, 0), (1063, 1063)), ("changes", (-400, -400), (400, 400)),
