@@ -39,6 +39,7 @@ int merge_rule_option(command_call& call) {
 int answer_load(command_call& call, int result) {
   rc_set_int(call.context(), result >= 0 ? 0 : int{FILE_NOT_OPENED_TO_LOAD});
   if (result == FILE_NO_MEMORY) return call.fail("Not enough memory for the file.");
+  if (result == FILE_MERGED_PART) return call.fail("The file is damaged. A part of it was merged.");
   return result >= 0 ? call.ok() : call.fail("File not found or unreadable.");
 }
 

@@ -76,7 +76,7 @@ int voxel_merge_autodetect(voxelfield* volume, view*, const char* path) {
   if (is_foreign(source)) return merge_foreign_voxels(source, path, volume);
   const int result = format->merge(source.input(), volume);
   if (result != 0) return result;
-  if (!source.arrived_whole()) return FILE_BAD_FORMAT;
+  if (!source.arrived_whole()) return FILE_MERGED_PART;
   return format->type == MAGIC_MXND32 ? LOADED_VOLUMES : LOADED_VOLUME;
 }
 

@@ -1,6 +1,7 @@
 #include "files/nd32.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <string>
 
@@ -261,9 +262,11 @@ int nd32_merge(const volume_input& input, voxelfield* into) {
 
   const standard_planes planes(into);
   const size_t slice_elements = shape.slice_elements();
+  std::atomic<bool> begun = false;
   const bool complete = read_records(
       input, representation.c_str(), shape.bytes() / sizeof(uint32_t), "Merging 3D.",
       [&](void* data, size_t first, size_t count) {
+        begun = true;
         split_into_planes(
             slice_elements, first, count, [&](size_t number, size_t offset, size_t piece, size_t done) {
               const int64_t slice = matching_slice(number, shape, *into);
@@ -276,5 +279,7 @@ int nd32_merge(const volume_input& input, voxelfield* into) {
   planes.mark_changed();
   into->changed |= VOLUME_CHANGED;
   update_volume_object(into);
-  return complete ? 0 : short_read();
+  if (complete) return 0;
+  short_read();
+  return begun ? FILE_MERGED_PART : FILE_BAD_FORMAT;
 }

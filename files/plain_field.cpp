@@ -1,4 +1,5 @@
 // GREY16 and CLASS8 files: a name, the sizes, an empty line, and the values of one field.
+#include <atomic>
 #include <cstring>
 #include <string>
 
@@ -126,16 +127,19 @@ int merge_field(volume_source& source, int rule) {
   if (slices < 0) return slices;
 
   bool complete = false;
+  std::atomic<bool> begun = false;
   with_merge_rule<T>(rule, [&](auto combine) {
     complete = read_blocks(source.stream(), sizeof(T), slices * static_cast<size_t>(curvoxelfield->mult[1]),
                            title("Loading", format::name).c_str(),
                            [&](const void* block, size_t first, size_t count) {
+                             begun = true;
                              merge_values(static_cast<const T*>(block), first, count, field, combine);
                            });
   });
   field_merged(field);
   if (complete && source.arrived_whole()) return 0;
-  return bad_format("Short read on loading %s.\n", format::short_name);
+  const int result = bad_format("Short read on loading %s.\n", format::short_name);
+  return begun ? int{FILE_MERGED_PART} : result;
 }
 
 }  // namespace

@@ -17,6 +17,7 @@ enum file_result : int {
   FILE_NOT_OPENED_TO_LOAD = -1102,
   FILE_BAD_FORMAT = -1103,  // or cut short
   FILE_NOT_WRITTEN = -1104,
+  FILE_MERGED_PART = -1105,  // the file is damaged, but not from its beginning
   FILE_NO_FIELD = -1200,
   FILE_OTHER_SIZE = -1201,
 };

@@ -271,6 +271,13 @@ with Server(sys.argv[1]) as server:
         check(line.reply("LOAD promise.gz").startswith("504"), "a short file")
         check(most_memory() < before + most, f"{sizes}: {before} MB became {most_memory()}")
 
+    # Of a packed file the program sees only on the way that its end is missing.
+    line.reply("VOL_ADD large 500 500 70")
+    for save, merge in ("SAVE", "MERGE"), ("SAVEGREY", "MERGEGREY"):
+        run(f"{save} long")
+        (work / "cut.gz").write_bytes(gzip.compress((work / "long").read_bytes(), 0)[:-1000])
+        run(f"{merge} cut.gz", "504 Error: The file is damaged. A part of it was merged.")
+
     # Wherever memory ends, the old volume stays, all of it. With just enough the new one is right.
     limits = resource.prlimit(server.process.pid, resource.RLIMIT_AS)
 
