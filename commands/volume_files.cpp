@@ -43,6 +43,22 @@ int answer_load(command_call& call, int result) {
   return result >= 0 ? call.ok() : call.fail("File not found or unreadable.");
 }
 
+// What the user must know of a file that was read.
+std::string remark_on(int result) {
+  switch (result) {
+    case LOADED_PART:
+      return " Parts are missing; the log tells which.";
+    case LOADED_UNEVEN:
+      return " Measures of it are wrong; the log tells why.";
+    case LOADED_COARSE:
+      return " Numbers have become equal; the log tells which.";
+    case MERGED_CUT:
+      return " Numbers beyond those that the volume can hold were cut off.";
+    default:
+      return "";
+  }
+}
+
 // The options choose one of the command's formats, and how it is written.
 int save(cmdentry* row, cmd_context* context, char* args, std::string (*read_path)(command_call&) = file_name,
          const char* failure = "Error saving file.") {
@@ -83,9 +99,7 @@ int tcp_cmd_load(cmdentry* row, cmd_context* context, char* args) {
   const int result = voxel_load_autodetect(curvoxelfield, curview, path.c_str(), 0, mode);
   if (result < 0) return answer_load(call, result);
   rc_set_int(context, 0);
-  if (result == LOADED_PART) return call.ok("File loaded. Parts are missing; the log tells which.");
-  if (result == LOADED_UNEVEN) return call.ok("File loaded. Measures of it are wrong; the log tells why.");
-  return call.ok("File loaded.");
+  return call.ok(("File loaded." + remark_on(result)).c_str());
 }
 
 int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {
@@ -95,9 +109,10 @@ int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {
   const std::string path = file_name(call);
   if (call.answered()) return 0;
   const int result = voxel_merge_autodetect(volume, curview, path.c_str());
-  if (result != MERGED_CUT) return answer_load(call, result);
+  const std::string remark = remark_on(result);
+  if (remark.empty()) return answer_load(call, result);
   rc_set_int(context, 0);
-  return call.ok("File merged. Numbers beyond those that the volume can hold were cut off.");
+  return call.ok(("File merged." + remark).c_str());
 }
 
 static int merge_field(cmdentry* row, cmd_context* context, char* args, int (*merge)(const char*, int)) {

@@ -149,6 +149,14 @@ void file_numbers::code(std::span<const uint8_t> bytes, const grey_scale& scale,
   });
 }
 
+double file_numbers::first(std::span<const uint8_t> bytes) const {
+  double number = 0;
+  visit_numbers(bytes, *this, [&]<class T>(T, const auto& numbers) {
+    if (!numbers.empty()) number = static_cast<double>(number_or_0<T>(numbers[0]));
+  });
+  return number;
+}
+
 std::string numbers_in_place::text() const {
   char text[128];
   snprintf(text, sizeof text, "%d %d %" PRId64 " %.17g %.17g", static_cast<int>(numbers.type),

@@ -26,7 +26,11 @@ struct file_numbers {
   number_range range(std::span<const uint8_t> bytes) const;
   // Codes as many as `bytes` holds. A scale of slope 1 must reach them all.
   void code(std::span<const uint8_t> bytes, const grey_scale& scale, uint16_t* grey) const;
+  double first(std::span<const uint8_t> bytes) const;
 };
+
+// With this key a converter says how far numbers must differ to stay different, when many are closer.
+constexpr const char* lost_differences_key = "Data/LostDifferences";
 
 // A converter need not hand over voxels that lie in the file that it reads, one behind the other. It says
 // where they are instead.

@@ -191,5 +191,6 @@ int merge_foreign_voxels(volume_source& source, const char* path, voxelfield* vo
     const double own = (from_scale.number(grey) - to_scale.intercept) / to_scale.slope;
     return own > -1 && own < largest_grey + 1;
   };
-  return colours || least > most || (fits(least) && fits(most)) ? 0 : MERGED_CUT;
+  if (!colours && least <= most && !(fits(least) && fits(most))) return MERGED_CUT;
+  return tell_of_lost_differences(other.get(), path) ? LOADED_COARSE : LOADED_VOLUME;
 }

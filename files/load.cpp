@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "core/file_access.h"
+#include "core/file_numbers.h"
 #include "core/log.h"
 #include "files/field_merge.h"
 #include "files/resident_converter.h"
@@ -61,6 +62,18 @@ int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int
   if (const std::vector<std::string> files = files_of_name(path); !files.empty())
     return load_several(files, request);
   return load_file(request, list_mode);
+}
+
+bool tell_of_lost_differences(const voxelfield& volume, const char* path) {
+  const double step = atof(metadata_text(volume.metadata, lost_differences_key));
+  if (step == 0) return false;
+  debug_printf(
+      log_system, LOG_SEV_WARNING,
+      "%s: The range of its numbers is so large that those have become equal that differ by less than "
+      "%.3g.\n",
+      path, step);
+  volume_metadata_erase_var(volume.metadata, lost_differences_key);
+  return true;
 }
 
 int voxel_merge_autodetect(voxelfield* volume, view*, const char* path) {
@@ -161,7 +174,10 @@ int load_volumes(const volume_format& format, volume_source& source, const load_
     debug_printf(log_system, LOG_SEV_ERROR, "%s is damaged.\n", request.path);
     return FILE_BAD_FORMAT;
   }
-  return put_into_list(volumes, request);
+  bool coarse = false;
+  for (loaded_volume& volume : volumes) coarse |= tell_of_lost_differences(*volume.data.get(), request.path);
+  const int listed = put_into_list(volumes, request);
+  return listed == 0 && coarse ? LOADED_COARSE : listed;
 }
 
 // Volumes are called after their file.

@@ -18,6 +18,10 @@ struct loaded_volume {
   unlisted_volume data;
 };
 
+// Of a volume that a converter made: has a number far from all others, such as a damaged voxel, left them
+// only few of the 16-bit grey values? The log tells more.
+bool tell_of_lost_differences(const voxelfield& volume, const char* path);
+
 struct save_option {
   char letter;
   int bit;

@@ -37,8 +37,9 @@ enum load_result : int {
   LOADED_VOLUMES = 4,
   LOADED_PART = 8,  // of several files, or volumes that lack slices
   LOADED_LIST = 16,
-  LOADED_UNEVEN = 32,  // volumes whose slices lie at other places than their voxels say
-  MERGED_CUT = 64,     // with numbers that are beyond those of the volume
+  LOADED_UNEVEN = 32,   // volumes whose slices lie at other places than their voxels say
+  MERGED_CUT = 64,      // with numbers that are beyond those of the volume
+  LOADED_COARSE = 128,  // numbers that differed have become equal
 };
 
 // One of load_result, or negative.

@@ -189,6 +189,14 @@ with Server(sys.argv[1]) as server:
             run("LOAD -R a.nii", "303 O.K. File loaded.")
             run("SAVEGREY -n a.nii")
 
+    # Beside a damaged voxel the others may lose all that distinguishes them.
+    header = bytearray((work / "a.nii").read_bytes()[:352])
+    struct.pack_into("<2h", header, 70, 16, 32)
+    struct.pack_into("<2f", header, 112, 0, 0)
+    for highest, answer in (1, ""), (65000, " Numbers have become equal; the log tells which."):
+        (work / "damaged.nii").write_bytes(header + struct.pack(f"<{COUNT}f", *(i / COUNT for i in range(1, COUNT)), highest))
+        run("LOAD -R damaged.nii", "303 O.K. File loaded." + answer)
+
     # Other programs would take parts of colours for values.
     keys = b"Dicom/(0028,0004)PhotometricInterpretation:\tRGB\nComment:"
     (work / "colours").write_bytes(volume_file().replace(b"Comment:", keys))

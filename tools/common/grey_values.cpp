@@ -1,6 +1,8 @@
 #include "tools/common/grey_values.h"
 
+#include <algorithm>
 #include <cmath>
+#include <set>
 #include <stdexcept>
 #include <utility>
 #include <vector>
@@ -11,6 +13,22 @@ grey_values::grey_values(std::span<const uint8_t> bytes, const file_numbers& num
       range_(numbers.range(bytes)),
       scale_(scale_for(range_.lowest, range_.highest, range_.whole)) {}
 
+// Does a number far from all others leave them only few grey values? Samples tell. Differences behind the
+// fourth decimal are noise, or those of probabilities that are as good as 0.
+bool grey_values::lose_differences() const {
+  if (scale_.slope == 1) return false;
+  constexpr size_t most_samples = 16384, few = 64;
+  const size_t size = numbers_.size(), count = bytes_.size() / size;
+  const size_t step = std::max<size_t>(count / most_samples, 1) | 1;  // not only the first of each row
+  std::set<double> numbers, greys;
+  for (size_t i = 0; i < count; i += step) {
+    const double number = numbers_.first(bytes_.subspan(i * size, size));
+    numbers.insert(std::round(number * 1e4));
+    greys.insert(grey_coder(scale_)(number));
+  }
+  return greys.size() <= few && numbers.size() >= 2 * greys.size();
+}
+
 void grey_values::write_keys(volume_stream& volume, const grey_scale& file_scale) const {
   const bool usable =
       file_scale.slope != 0 && std::isfinite(file_scale.slope) && std::isfinite(file_scale.intercept);
@@ -19,6 +37,7 @@ void grey_values::write_keys(volume_stream& volume, const grey_scale& file_scale
     volume.comment("Dicom/(0028,1052)RescaleIntercept", {scale.intercept});
     volume.comment("Dicom/(0028,1053)RescaleSlope", {scale.slope});
   }
+  if (lose_differences()) volume.comment(lost_differences_key, {std::fabs(scale.slope)});
   grey_window shown = {outer.number(range_.lowest), outer.number(range_.highest)};
   if (shown.lowest > shown.highest) std::swap(shown.lowest, shown.highest);
   volume.comment("Dicom/(0028,1050)WindowCenter", {shown.centre()});

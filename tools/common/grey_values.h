@@ -22,6 +22,8 @@ class grey_values {
   void refer_to_input(volume_stream& volume, int64_t offset) const;
 
  private:
+  bool lose_differences() const;
+
   std::span<const uint8_t> bytes_;
   file_numbers numbers_;
   number_range range_;
