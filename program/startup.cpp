@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <chrono>
 #include <clocale>
@@ -55,6 +56,7 @@ namespace {
 
 constexpr int log_system = LOG_SYS_INITEXIT;
 constexpr const char* placeholder = "Main";  // the volume that the first view shows until files are loaded
+std::atomic<bool> batch_is_due = false;      // there is a batch command, and it is not done
 
 bool read_number(const char* text, int* value) {
   const char* const end = text + strlen(text);
@@ -109,6 +111,7 @@ bool apply(int letter, const char* argument, start_options* options) {
       return true;
     case 'b':
       options->batch = argument;
+      batch_is_due = true;
       return true;
     case 'd':
       return set_log_mask(argument);
@@ -179,6 +182,10 @@ void run_batch(const std::string& command, cmd_context* outer) {
   line.resize(std::max(line.size() + 1, longest_command_line));  // values make it longer
   scoped_context context(outer);
   parse_and_run_command_in_curview(&context, line.data(), static_cast<int>(line.size()));
+  batch_is_due = false;
+  if (nobody_waits()) {
+    debug_printf(log_system, LOG_SEV_ERROR, "zemtal: ERROR: A signal has ended the batch command.\n");
+  }
 }
 
 }  // namespace
@@ -195,7 +202,9 @@ void quit_on_signals() {
   std::thread([signals] {
     int number;
     if (sigwait(&signals, &number) != 0) return;
-    accept_input_schedule_command("QUITPROGRAM", "0", 0, 0, nullptr, nullptr, nullptr, nullptr);
+    const int code = batch_is_due ? 128 + number : 0;  // as shells name it
+    accept_input_schedule_command("QUITPROGRAM", std::to_string(code).c_str(), 0, 0, nullptr, nullptr,
+                                  nullptr, nullptr);
     stop_all_commands();
     // A terminal that closes, or a session, sends several at once. Only who insists later ends the program in
     // the midst of its work.

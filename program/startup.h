@@ -13,7 +13,8 @@ struct start_options {
 };
 
 // To be called before there are other threads: SIGTERM, SIGINT and SIGHUP then end the program like
-// QUITPROGRAM. Scripts and filters stop, what is being saved gets done. A second signal ends it at once.
+// QUITPROGRAM. Scripts and filters stop, what is being saved gets done. A second signal ends it at once. When
+// the batch command was not done yet, the exit code is no success.
 void quit_on_signals();
 // Log, identifiers, the default session and the worker count of this machine.
 void start_services(const char* program);

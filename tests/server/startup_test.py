@@ -89,6 +89,9 @@ def test_start_through_link(directory):
 def test_exit_codes(directory):
     code, output = run("-P", str(free_port()), "-H", "127.0.0.1", "-b", "QUITPROGRAM 3", directory=directory)
     check(code == 3, f"-b QUITPROGRAM 3: {code} {output}")
+    code, output = run("-P", str(free_port()), "-H", "127.0.0.1", "-b", "SPAWNPROCESS kill $PPID; exec sleep 1000",
+                       directory=directory)
+    check(code == 128 + 15 and "A signal has ended the batch command." in output, f"half a batch: {code} {output}")
     with socket.create_server(("127.0.0.1", 0)) as taken:
         code, output = run("-H", "127.0.0.1", "-P", str(taken.getsockname()[1]), directory=directory)
     check(code == 1 and "Bind failed" in output, f"port taken: {code} {output}")
