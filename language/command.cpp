@@ -9,6 +9,7 @@
 
 #include "core/global_state.h"
 #include "language/reply.h"
+#include "language/results.h"
 #include "language/script.h"
 #include "language/sync.h"
 
@@ -199,6 +200,7 @@ int command_do_hashed(view* where, const char* name, uint32_t hash, char* args, 
   if (!row) {
     tcp_printf(context->reply, "400 Command not found: %s\n", name);
     debug_printf(LOG_SYS_COMMAND, LOG_SEV_ERROR, "ERROR: Command not found: %s.\n", name);
+    rc_set_int(context, -1500);  // else the variable keeps what another command has left there
     return 0;
   }
   run_command(row, context, args);
