@@ -58,9 +58,11 @@ with Server(program, sample=True) as server:
         check(saved[zoom] == (server.work / "piped.ppm").read_bytes(), "the same for files and commands")
     check(saved[20] != saved[40] and len(saved[20]) == len(b"P6\n256 256\n255\n") + 3 * 256 * 256, "two pictures")
     for name, start in (("head.png", b"\x89PNG"), ("head.jpg", b"\xff\xd8\xff")):
-        check(user.line.command(f"VIEW_SAVE {name}") == ["301 O.K."], f"no picture in {name}")
+        check(user.line.command(f"$saved = VIEW_SAVE {name}") == ["301 O.K."], f"no picture in {name}")
         check((server.work / name).read_bytes().startswith(start), f"{name} is of another kind")
-    check(user.line.command("VIEW_SAVE /nowhere/head.png")[0].startswith("504 "), "a folder that there is not")
+    check(user.value("$saved") == "0", "the result of a picture")
+    check(user.line.command("$saved = VIEW_SAVE /nowhere/head.png")[0].startswith("504 "), "a folder that there is not")
+    check(user.value("$saved") == "-1500", "the result of none")
     check(user.line.command("VIEW_SAVE scp://host/x")[0].startswith("504 "), "a way that there is not")
 
     # Buffers that commands delete are there again with the next picture.

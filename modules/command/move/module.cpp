@@ -8,6 +8,7 @@
 #include "core/descriptor.h"
 #include "gui/window.h"
 #include "language/module.h"
+#include "language/results.h"
 #include "net/position_bus.h"
 #include "net/remote_view.h"
 #include "view/position_file.h"
@@ -47,6 +48,7 @@ int view_play(cmdentry* row, cmd_context* context, char* args) {
 }
 
 int view_savepos(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
   command_call call(row, context, args, "(file)");
   const view* const where = call.current_view();
   const std::string path = call.file("file");
@@ -63,6 +65,7 @@ int view_savepos(cmdentry* row, cmd_context* context, char* args) {
   posfile_save(where, file.get());
   const bool failed = ferror(file.get());
   if (fclose(file.release()) != 0 || failed) return call.fail("Can't write the file.");
+  rc_set_int(context, 0);
   return call.ok();
 }
 

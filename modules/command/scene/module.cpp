@@ -9,6 +9,7 @@
 #include "files/scene_files.h"
 #include "gui/view_overlays.h"
 #include "language/module.h"
+#include "language/results.h"
 #include "language/vars.h"
 #include "modules/command/scene/kinds.h"
 #include "objects/iso_surface.h"
@@ -328,12 +329,15 @@ int mesh_label_point(cmdentry* row, cmd_context* context, char* args) {
 
 template <const auto& Kind, auto Save>
 int save_object(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
   command_call call(row, context, args, "(name file)");
   const auto* const object = read_object<Kind>(call);
   const std::string path = call.file("file", 4095);
   call.need_end();
   if (call.answered()) return 0;
-  return Save(*object, path.c_str()) == 0 ? call.ok() : call.fail("File not written.");
+  if (Save(*object, path.c_str()) != 0) return call.fail("File not written.");
+  rc_set_int(context, 0);
+  return call.ok();
 }
 
 int patch_new(cmdentry* row, cmd_context* context, char* args) {

@@ -11,6 +11,7 @@
 #include "gui/save_delivery.h"
 #include "language/module.h"
 #include "language/reply.h"
+#include "language/results.h"
 #include "language/sync.h"
 #include "modules/command_common/new_names.h"
 #include "view/view.h"
@@ -56,6 +57,7 @@ int view_set(cmdentry* row, cmd_context* context, char* args) {
 }
 
 int view_save(cmdentry* row, cmd_context* context, char* args) {
+  rc_set_int(context, -1500);
   command_call call(row, context, args, "(target)");
   view* where = call.current_view();
   const std::string target = call.file("target", 2047);
@@ -66,7 +68,9 @@ int view_save(cmdentry* row, cmd_context* context, char* args) {
   draw_work_in_progress();
   where = view_find_view_by_name(name.c_str());
   if (!where) return call.fail("The view has ended.");
-  return save_view_picture(where, target.c_str()) == 0 ? call.ok() : call.fail("The picture was not saved.");
+  if (save_view_picture(where, target.c_str()) != 0) return call.fail("The picture was not saved.");
+  rc_set_int(context, 0);
+  return call.ok();
 }
 
 int view_record(cmdentry* row, cmd_context* context, char* args) {
