@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """The start page in a browser: the sample volume turns with the hand, modes change, commands answer."""
 
+import math
 import re
 import sys
 
@@ -210,6 +211,24 @@ def slices(browser, server):
     mouse("mouseMoved", 368, 331)
     browser.wait_for(text.format("readout") + ".includes('class 34')")  # skin
     check(line.command("CECHO ${$root.view.Main.camgeometry}") == ["303 O.K. 0"], "a body again")
+
+
+def flight(browser, server):
+    """The hand takes hold of a flight through the volume where it is, not where the page saw it last, and looks around."""
+    line = server.line()
+    camera = "$root.view.Main.cam"
+    place, direction = ([f"{camera}.{name}.{axis}" for axis in "xyz"] for name in ("pos", "dir"))
+    line.command(f"CECHO .${{{camera}.pos = $root.func.mirel.localtoglobalmove(30, 100, 150)}}")
+    for _ in range(40):
+        line.command(f"CECHO ${{{place[0]} = {place[0]} + 2.0}}")
+        browser.run("new Promise(done => setTimeout(done, 50))")
+    before, ahead = numbers(line, *place), numbers(line, *direction)
+    browser.drag((300, 300), (400, 300))
+    wait_until(lambda: numbers(line, *direction) != ahead, "does not look around")
+    browser.run("new Promise(done => setTimeout(done, 200))")
+    check(math.dist(numbers(line, *place), before) < 40, "the flight goes on elsewhere")
+    browser.run("document.querySelector('#reset').click()")
+    wait_until(lambda: math.dist(numbers(line, *place), before) > 200, "not seen from outside")
 
 
 def late_pictures(browser, server):
@@ -433,6 +452,7 @@ def main():
     endless = {"for_ever": ": again\nCECHO x\nGOTO again\n"}
     with Server(sys.argv[1], sample=True, macros=endless) as server, Browser(1000, 557) as browser:
         look(browser, server)
+        flight(browser, server)
         late_pictures(browser, server)
         slices(browser, server)
         share(browser, server)

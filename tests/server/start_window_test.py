@@ -44,6 +44,22 @@ with Server(sys.argv[1]) as server:
         act(event)
         wait_until(lambda: float(value("$root.view.Main.zoom")) < before, f"{event} does not magnify")
 
+    # Within the volume the camera stays where it stands: the picture follows the hand, and keys tell where to look.
+    line.command("CECHO .${$root.view.Main.cam.pos = $root.func.mirel.localtoglobalmove(1, 1, 1)}")
+    before = vector("pos")
+    drag_right = ["MMOVE 100 100", "MPRESS left", "MMOVE 140 100", "MRELEASE left"]
+    for events, side in (drag_right, -1), (["KCLICK 57397"], 1):
+        right, ahead = ([float(part) for part in vector(name).split()] for name in ("right", "dir"))
+        direction = vector("dir")
+        act(*events)
+        wait_until(lambda: vector("dir") != direction, f"{events}: does not turn")
+        turned = [float(part) for part in vector("dir").split()]
+        check(side * sum(a * (b - c) for a, b, c in zip(right, turned, ahead)) > 0, f"{events}: turns the other way")
+    zoom = value("$root.view.Main.zoom")
+    act("MRELATIVE 0 0 0 1")
+    wait_until(lambda: value("$root.view.Main.zoom") != zoom, "does not magnify")
+    check(vector("pos") == before, "leaves its place")
+
     # In slices the wheel and arrows lead to others, the left button moves them, the right one sets their greys.
     line.command("! generic/view/present axial")
     greys = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow.min"

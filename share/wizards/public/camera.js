@@ -16,24 +16,33 @@ export class Camera {
   dots = 1;      // of the picture for a pixel of the page
   tiles = [1, 1];  // slices beside and above each other in one picture
   centre = [0, 0, 0];
+  edges = [];  // of the volume around it
 
   get distance() {
     return dot(add(this.centre, this.position, -1), this.forward);
   }
 
-  // What a pixel measures at the centre of turns, for a picture of that height.
+  // Within the volume, as on a flight through what is hollow.
+  get inside() {
+    const way = add(this.position, this.centre, -1);
+    return !this.flat && this.edges.length > 0 &&
+           this.edges.every(edge => 2 * Math.abs(dot(way, edge)) < dot(edge, edge));
+  }
+
+  // What a pixel measures at the centre of turns, for a picture of that height; inside at walls, which are near.
   pixelSize(height) {
     if (this.flat) return this.dots / this.zoom;
-    return 2 * Math.abs(this.distance) * Math.tan(radians(this.zoom / 2)) / height;
+    const distance = this.inside ? Math.hypot(...this.edges[0]) / 20 : Math.abs(this.distance);
+    return 2 * distance * Math.tan(radians(this.zoom / 2)) / height;
   }
 
   #turn(axis, angle) {
     const turned = turnAround(axis, angle);
-    this.position = add(this.centre, turned(add(this.position, this.centre, -1)));
+    if (!this.inside) this.position = add(this.centre, turned(add(this.position, this.centre, -1)));
     this.aim(turned(this.forward), turned(this.right));
   }
 
-  // The volume follows the hand; angles in radians.
+  // Angles in radians. From outside the volume follows them, inside the camera does.
   turn(across, along) {
     this.#turn(this.down, across);
     this.#turn(this.right, -along);
@@ -49,14 +58,15 @@ export class Camera {
     this.position = add(add(this.position, this.right, -x * size), this.down, -y * size);
   }
 
-  // What lies at (x, y), measured from the middle of the picture, stays there.
+  // What lies at (x, y), measured from the middle of the picture, stays there. Inside, a step to the side soon leads
+  // into a wall.
   magnify(factor, x, y, height) {
     const before = this.pixelSize(height);
     const half = Math.atan(Math.tan(radians(this.zoom / 2)) / factor);
     this.zoom = this.flat ? Math.min(Math.max(this.zoom * factor, 1e-4), 1e4)
                           : Math.min(Math.max(half * 360 / Math.PI, 0.5), 120);
     const change = before - this.pixelSize(height);
-    if (Math.max(...this.tiles) > 1) return;  // each has a middle of its own
+    if (this.inside || Math.max(...this.tiles) > 1) return;  // each has a middle of its own
     this.position = add(add(this.position, this.right, x * change), this.down, y * change);
   }
 

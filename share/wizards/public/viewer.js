@@ -41,6 +41,7 @@ function connect(name) {
       return adviceFor(type, mode, nothing, volume?.greys);
     },
     shown(advice) {
+      moved = performance.now();
       page.notice.hidden = true;
       if (advice) tell(advice);
       if (!watching && !canvas.matches(":active")) read();
@@ -77,8 +78,11 @@ function followSize() {
 // ---- The camera ----
 
 let asked = null;  // the kind of picture that is not there yet
+let moved = 0, aimed = 0;  // when the last picture came, and when the page last knew where the camera stands
+let caught = null;  // a promise while it asks for that
 
 function aim() {
+  aimed = performance.now();
   picture.makeWay();
   view.look(camera);
   if (camera.flat && volume) paintSlice();
@@ -86,7 +90,10 @@ function aim() {
 
 // The hand would move what was there before.
 function look() {
-  if (!asked) aim();
+  if (asked) return;
+  // Pictures that go on coming are those of a flight. The hand takes hold of it where it is now.
+  if (moved - aimed > 1000) caught ??= view.inTurn(refresh).catch(() => {}).finally(() => caught = null);
+  else aim();
 }
 
 // As the program's own window does it.
@@ -107,12 +114,17 @@ function goToSlice(number) {
 const scroll = slices => slices && goToSlice(volume?.slicesBefore(camera).number + slices);
 const countSlices = notches();
 
+// By pixels of the page.
+function turn(right, down, factor = 1) {
+  const angle = factor * Math.PI / Math.min(canvas.clientWidth, canvas.clientHeight);
+  camera.turn(right * angle, down * angle);
+  look();
+}
+
 const gestures = {
   drag(x, y) {
     if (camera.flat) return gestures.move(x, y);
-    const turnPerPixel = Math.PI / Math.min(canvas.clientWidth, canvas.clientHeight);
-    camera.turn(x * turnPerPixel, y * turnPerPixel);
-    look();
+    turn(x, y, camera.inside ? -camera.zoom / 180 : 1);  // what is seen follows the hand
   },
   stroke(x, y) {
     if (camera.flat) scroll(countSlices(3 * y));
@@ -146,7 +158,7 @@ const gestures = {
   },
   step(right, down) {
     if (camera.flat) scroll(right + down);
-    else gestures.drag(20 * right, 20 * down);
+    else turn(20 * right, 20 * down);
   },
   point(x, y) {
     pointer = [x, y];
@@ -361,7 +373,9 @@ async function refresh() {
   volume = Object.assign(new Volume({...state, ...directions}),
                          {unit, placed, greys, greyUnit: greyUnit === "US" ? "" : greyUnit});  // unspecified
   Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down,
-                         flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre});
+                         flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre,
+                         edges: volume.edges});
+  aimed = performance.now();
   if (divided && camera.flat) {
     camera.divide(tiles, size, volume.edges);
     aim();
