@@ -66,7 +66,9 @@ def test_nifti(folder):
         check(volume.values == [0.5 * value + 10 for value in VALUES], f"{kind}{order}: {volume.values}")
         # World axes here run to the left, to the back and up.
         check(volume.numbers("Image/TurnMatrix") == [0, -1, 0, 1, 0, 0, 0, 0, 1], f"{volume.metadata}")
-        check(volume.numbers("Image/Offset") == [-11, -22, 33], f"{volume.metadata}")
+        # The file tells the middle of the first voxel, and the volume begins with its corner.
+        check(volume.numbers("Image/PatientOffset") == [-11, -22, 33], f"{volume.metadata}")
+        check(volume.numbers("Image/Offset") == [-12, -21.75, 31.5], f"{volume.metadata}")
         check(volume.numbers("Image/Scale") == [0.5, 2, 3], f"{volume.metadata}")
         check("Image/PatientSides" not in volume.metadata, "the file tells them")
 
@@ -104,7 +106,7 @@ def test_metaimage(folder):
         volume = Volume("mirel_itk_to_3d32", folder / "a.mhd")
         check(volume.sizes == SIZES and volume.values == VALUES, f"{form}: {volume.values}")
         check(volume.numbers("Image/TurnMatrix") == [0, 1, 0, -1, 0, 0, 0, 0, 1], f"{volume.metadata}")
-        check(volume.numbers("Image/Offset") == [1, 2, 3], f"{volume.metadata}")
+        check(volume.numbers("Image/PatientOffset") == [1, 2, 3], f"{volume.metadata}")
 
 
 def test_colours(folder):

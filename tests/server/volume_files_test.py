@@ -150,6 +150,8 @@ with Server(sys.argv[1]) as server:
             run("SAVEGREY -n b.nii")
             merged = read_nifti((work / "b.nii").read_bytes())[1]
             check(all(abs(a - b) < 1e-4 for a, b in zip(merged, wanted)), f"{change}, {step}: {merged}, not {wanted}")
+        run("LOAD -R b.nii", "303 O.K. File loaded.")  # so files of any resolution fit over each other
+        check(line.command(offset) == before, f"{change}: its file lies elsewhere")
     run("LOAD -R a.nii", "303 O.K. File loaded.")
 
     # A file that tells no orientation leaves the patient's sides unknown, whatever becomes of the volume.

@@ -44,12 +44,16 @@ void volume_stream::comment(const std::string& key, std::initializer_list<double
   comment(key, text);
 }
 
-void volume_stream::placement(const double (&turn)[9], const double (&offset)[3], const double (&scale)[3],
+void volume_stream::placement(const double (&turn)[9], const double (&middle)[3], const double (&scale)[3],
                               const char* unit) {
+  double corner[3];
+  for (int i = 0; i < 3; ++i)
+    corner[i] = middle[i] - (turn[i] * scale[0] + turn[3 + i] * scale[1] + turn[6 + i] * scale[2]) / 2;
   comment("Image/Physicalsize", {scale[0], scale[1], scale[2]});
   comment("Image/PhysicalsizeUnit", unit);
   comment("Image/Scale", {scale[0], scale[1], scale[2]});
-  comment("Image/Offset", {offset[0], offset[1], offset[2]});
+  comment("Image/Offset", {corner[0], corner[1], corner[2]});
+  comment("Image/PatientOffset", {middle[0], middle[1], middle[2]});
   comment("Image/TurnMatrix",
           {turn[0], turn[1], turn[2], turn[3], turn[4], turn[5], turn[6], turn[7], turn[8]});
 }

@@ -15,8 +15,9 @@ class volume_stream {
   void comment(const std::string& key, const std::string& value);
   // Of plain numbers, separated by blanks.
   void comment(const std::string& key, std::initializer_list<double> numbers);
-  // A unit of three axes, each row a direction in the world.
-  void placement(const double (&turn)[9], const double (&offset)[3], const double (&scale)[3],
+  // The axes, each row a direction in the world, and the middle of the first voxel, as other programs tell
+  // it. The volume begins with that voxel's corner: so volumes fit over each other whatever their resolution.
+  void placement(const double (&turn)[9], const double (&middle)[3], const double (&scale)[3],
                  const char* unit);
   // Instead of leaving it to the placement which side of a patient is where.
   void unknown_sides() { comment("Image/PatientSides", "unknown"); }
