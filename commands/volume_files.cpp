@@ -43,20 +43,22 @@ int answer_load(command_call& call, int result) {
   return result >= 0 ? call.ok() : call.fail("File not found or unreadable.");
 }
 
-// What the user must know of a file that was read.
-std::string remark_on(int result) {
-  switch (result) {
-    case LOADED_PART:
-      return " Parts are missing; the log tells which.";
-    case LOADED_UNEVEN:
-      return " Measures of it are wrong; the log tells why.";
-    case LOADED_COARSE:
-      return " Numbers have become equal; the log tells which.";
-    case MERGED_CUT:
-      return " Numbers beyond those that the volume can hold were cut off.";
-    default:
-      return "";
-  }
+// What the user must know of a file that was read. Scripts don't see the answer, and would measure half a scan
+// like a whole one: they get a result.
+struct remark {
+  int loaded, result;
+  const char* text;
+};
+constexpr remark remarks[] = {
+    {LOADED_PART, 1, " Parts are missing; the log tells which."},
+    {LOADED_UNEVEN, 2, " Measures of it are wrong; the log tells why."},
+    {LOADED_COARSE, 3, " Numbers have become equal; the log tells which."},
+    {MERGED_CUT, 4, " Numbers beyond those that the volume can hold were cut off."},
+};
+
+const remark* remark_on(int loaded) {
+  const auto* const found = std::ranges::find(remarks, loaded, &remark::loaded);
+  return found == std::end(remarks) ? nullptr : found;
 }
 
 // The options choose one of the command's formats, and how it is written.
@@ -98,8 +100,9 @@ int tcp_cmd_load(cmdentry* row, cmd_context* context, char* args) {
   if (call.answered()) return 0;
   const int result = voxel_load_autodetect(curvoxelfield, curview, path.c_str(), 0, mode);
   if (result < 0) return answer_load(call, result);
-  rc_set_int(context, 0);
-  return call.ok(("File loaded." + remark_on(result)).c_str());
+  const remark* const note = remark_on(result);
+  rc_set_int(context, note ? note->result : 0);
+  return call.ok(std::string("File loaded.").append(note ? note->text : "").c_str());
 }
 
 int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {
@@ -109,10 +112,10 @@ int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {
   const std::string path = file_name(call);
   if (call.answered()) return 0;
   const int result = voxel_merge_autodetect(volume, curview, path.c_str());
-  const std::string remark = remark_on(result);
-  if (remark.empty()) return answer_load(call, result);
-  rc_set_int(context, 0);
-  return call.ok(("File merged." + remark).c_str());
+  const remark* const note = remark_on(result);
+  if (!note) return answer_load(call, result);
+  rc_set_int(context, note->result);
+  return call.ok((std::string("File merged.") + note->text).c_str());
 }
 
 static int merge_field(cmdentry* row, cmd_context* context, char* args, int (*merge)(const char*, int)) {

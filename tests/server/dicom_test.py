@@ -240,24 +240,26 @@ def test_gap(folder):
         check(value(line, "$root.vol.length()") == "5", "two volumes beside three links")
         check("has a gap" in server.error_text(), "the log tells of it")
         partly = "303 O.K. File loaded. Parts are missing; the log tells which."
-        check(line.command(f"LOAD -R {folder}") == [partly], "and so does the answer")
+        check(line.command(f"$status = LOAD -R {folder}") == [partly], "and so does the answer")
+        check(value(line, "$status") == "1", "and the result, which is all that scripts see")
 
 
 def test_measures(folder):
     """Who measures is told when slices lie at other places than their voxels say."""
     wrong = "303 O.K. File loaded. Measures of it are wrong; the log tells why."
     cases = {
-        "even": (range(5), (0.0, 0.0, 2.5), "303 O.K. File loaded."),
-        "uneven": ((0, 1, 2, 3.2, 4.4), (0.0, 0.0, 2.5), wrong),
-        "tilted": (range(5), (0.0, 0.75, 2.5), wrong),
+        "even": (range(5), (0.0, 0.0, 2.5), "303 O.K. File loaded.", "0"),
+        "uneven": ((0, 1, 2, 3.2, 4.4), (0.0, 0.0, 2.5), wrong, "2"),
+        "tilted": (range(5), (0.0, 0.75, 2.5), wrong, "2"),
     }
     with Server(program) as server:
         line = server.line()
-        for name, (places, normal, answer) in cases.items():
+        for name, (places, normal, answer, result) in cases.items():
             (folder / name).mkdir()
             for z, place in enumerate(places):
                 write_slice(folder / name / f"{z}.dcm", z, g0020_0032=[-20 + place * step for step in normal])
-            check(line.command(f"LOAD -R {folder}/{name}") == [answer], name)
+            check(line.command(f"$status = LOAD -R {folder}/{name}") == [answer], name)
+            check(value(line, "$status") == result, f"{name}: the result")
         check("volumes are measured 4.4 % too large" in server.error_text(), "how much")
 
 
