@@ -172,9 +172,12 @@ struct descriptor {
   int number = -1;
 };
 
+varentry* descriptor_member(const varentry* object) {
+  return object && object->has_scope() ? var_var_find_inscope(object->as_scope(), "fd") : nullptr;
+}
+
 bool read_member(const varentry* object, descriptor& value) {
-  if (!object || !object->has_scope()) return false;
-  const varentry* member = var_var_find_inscope(object->as_scope(), "fd");
+  const varentry* const member = descriptor_member(object);
   return member && var_toint(member, &value.number) == 0;
 }
 
@@ -195,9 +198,12 @@ bool read_argument(func_call& call, const char* label, descriptor& value) {
 
 }  // namespace
 
-static void close_descriptor(descriptor which) {
+static void close_descriptor(func_call& call, descriptor which) {
   descriptor_input::forget(which.number);
   close(which.number);
+  // The next file gets the number. What a script still writes to this one must not end up there.
+  varentry* const member = descriptor_member(call.self);
+  if (member && member->type == VAR_INT) var_set_int(member, -1);
 }
 
 // Texts go out whole; what has no text ends the list.

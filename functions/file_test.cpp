@@ -17,7 +17,7 @@ class file_fixture : public function_fixture {
   file_fixture() {
     folder.write("lines.txt", "first\r\nsecond\n\nlast");
     var_add_string(context.scope, "dir", folder.path("").c_str());
-    for (const char* variable : {"f", "g"}) var_add_struct(context.scope, variable);
+    for (const char* variable : {"f", "g", "h"}) var_add_struct(context.scope, variable);
   }
 
   temporary_folder folder;
@@ -94,11 +94,15 @@ TEST_CASE("writing, reading and copying") {
       {"$f.seek()", "error: Length argument must be an integer."},
       {"$f.debugdump()", "0"},
       {"$f.close()", ""},
+      {"($h=$file.open($dir+next,wc)).fd>2", "1"},  // has the number of the closed one
       {"$f.puts(x)", "-1"},
+      {"$f.close()", ""},
+      {"$h.puts(y)", "1"},
       {"$file.puts(text)", "error: Filedescriptor argument must be an integer."},
       {"$file.gets()", "error: Filedescriptor argument must be an integer."},
   });
   CHECK(script.folder.read("copy") == "a12b");
+  CHECK(script.folder.read("next") == "y");
 }
 
 TEST_CASE("lines come one by one, whatever they are read from") {
