@@ -8,7 +8,7 @@ import subprocess
 import sys
 import textwrap
 
-from zemtal_server import SECRET, Server, check
+from zemtal_server import SECRET, Server, check, free_port
 
 program = sys.argv[1]
 pages = pathlib.Path(program).resolve().parent.parent / "share/mirel/help/commands"
@@ -117,3 +117,17 @@ with server:
     line.command("LOAD data/2x2x2.3d32")
     check(line.command("STRETCH 1000 1005") == ["305 O.K. 8 voxels changed"], "STRETCH")
     check(line.command("GETSTATS")[0].startswith("303 Stats: Count=8 Min=0 Max=65535 "), line.command("GETSTATS"))
+
+    # What a night has left undone, the next one does; it names what failed.
+    server.write("macros/mark", script(pages / "SCRIPTS.txt", "# mark") + "\n")
+    night = script(pages / "SCRIPTS.txt", "#!/bin/bash").replace("/opt/zemtal/bin/zemtal", shlex.quote(program))
+    night = night.replace(" -q ", f" -q -P {free_port()} ")
+    results = server.work / "a night's results"
+    results.mkdir()
+    (results / "2x2x2.3d32.3d32.gz").write_text("done")
+    told = subprocess.run(["bash", "-c", night, "night", server.work / "data", results], cwd=server.work,
+                          env={**os.environ, "HOME": str(server.home)}, capture_output=True, text=True, timeout=300,
+                          check=False)
+    check((results / "2x2x2.3d32.3d32.gz").read_text() == "done", "done twice")
+    check((results / "3x2x2.3d32.3d32.gz").exists(), (told, list(results.iterdir())))
+    check(f"Not done: {server.work}/data/cut_short.3d32\n" in told.stdout, told)
