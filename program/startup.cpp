@@ -56,7 +56,7 @@ namespace {
 
 constexpr int log_system = LOG_SYS_INITEXIT;
 constexpr const char* placeholder = "Main";  // the volume that the first view shows until files are loaded
-std::atomic<bool> batch_is_due = false;      // there is a batch command, and it is not done
+std::atomic<bool> batch_is_due = true;       // false when there is no batch command, or it is done
 
 bool read_number(const char* text, int* value) {
   const char* const end = text + strlen(text);
@@ -111,7 +111,6 @@ bool apply(int letter, const char* argument, start_options* options) {
       return true;
     case 'b':
       options->batch = argument;
-      batch_is_due = true;
       return true;
     case 'd':
       return set_log_mask(argument);
@@ -253,6 +252,7 @@ bool read_options(int argc, char** argv, start_options* options) {
     return false;
   }
   options->files.assign(argv + optind, argv + argc);
+  batch_is_due = !options->batch.empty();
   debug_printf(log_system, LOG_SEV_INFO, "DEBUG: Detected program path is %s.\n", prog_path);
   debug_printf(log_system, LOG_SEV_DEBUG, "DEBUG: Parsing commandline done.\n");
   return true;
