@@ -347,6 +347,19 @@ def share(browser, server):
     browser.wait_for("document.querySelector('header p').textContent.startsWith('12 × 12 × 1 ')")
     browser.wait_for("document.querySelector('#kinds [value=axial]').ariaPressed === 'true'")
 
+    # Some X-rays show their smallest values white. The handles say so, and down is darker there, too.
+    dicom.write(server.work / "inverted.dcm", [20 * i for i in range(169)], 13, 13, 3, g0028_0004="MONOCHROME1")
+    line.command("LOAD ./inverted.dcm")
+    browser.wait_for("document.querySelector('#window input').ariaLabel === 'White up to'")
+    browser.wait_for(f"{GREY}(400, 200) > 100")
+    black = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow.max"
+    (before,) = numbers(line, black)
+    browser.drag((400, 200), (400, 230), button="right")
+    wait_until(lambda: numbers(line, black)[0] < before - 100, "the page does not darken the picture")
+    (before,) = numbers(line, black, "$root.global.pointer.mouse.rel.y = 30")[:1]
+    line.command("! generic/view/window")
+    check(numbers(line, black)[0] < before - 100, "the window does not darken the picture")
+
 
 def lying(browser, server):
     """However a patient lay and was cut into slices: what is bright in the left of the head is seen there."""

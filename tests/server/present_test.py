@@ -363,6 +363,12 @@ def main():
             line.command("! generic/load/listed")
             corner = [max(row[:60]) for row in show("axial")[:20]]
             check(max(corner) > 150, f"{name}: no letter")
+        # Where small values are white they are no background.
+        greys = [(0 if min(x, y) < 40 else 1000) + x * y % 7 for y in range(100) for x in range(100)]
+        dicom.write(f"{folder}/inverted.dcm", greys, 100, 100, 1, g0028_0030=[1.0, 1.0], g0028_0004="MONOCHROME1")
+        line.command(f"LOAD -R {folder}/inverted.dcm")
+        line.command("! generic/load/listed")
+        check(brightness(show("axial"), 0.5, 0.1) > 150, "what is white was cut off")
 
         # The brightest greys of flesh and of a bone behind it differ.
         line.command(f"LOAD {folder}/ct.nii")

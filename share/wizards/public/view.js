@@ -54,7 +54,7 @@ export class View {
       times: `${volume}.size[3]`, time: `${this.renderer}.selectedpoint[3]`,
       black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`,
       mode: `${this.renderer}.rendermodenum`, cut: `${this.renderer}.frontcut`, slab: `${this.renderer}.maxdepth`,
-      lowest: "$root.func.mirel.toHU(0)",
+      lowest: "$root.func.mirel.toHU(0)", inverted: `${volume}.flags & 0x2`,
       greys: `${volume}.type == 1 && !$root.scan.surfaces`,  // and neither colours nor directions
       placed: "$root.func.mirel.hasSides()",
     };

@@ -24,6 +24,7 @@ let volume = null;
 let known = {volume: "", changes: 0};  // at the last answer: its name, and how often the page had changed the view
 let size = [0, 0];                     // of the picture, as the page wants it
 let greyWindow = [0, 1];
+let inverted = false;                  // some X-rays show their smallest values white
 let lowest = 0;                        // grey value
 let left = {};                         // where slices of each kind were left
 let pointer = null;                    // that looks, from the middle of the picture
@@ -135,8 +136,8 @@ const gestures = {
   },
   dragShift(x, y) {
     const [low, high] = greyWindow;
-    const step = Math.max(high - low, 1) / 300;
-    setWindow(low + (y - x / 2) * step, high + (y + x / 2) * step);
+    const step = Math.max(high - low, 1) / 300, darker = inverted ? -y : y;
+    setWindow(low + (darker - x / 2) * step, high + (darker + x / 2) * step);
     limitWindow();
   },
   move(x, y) {
@@ -233,6 +234,9 @@ function paintWindow() {
   const share = value => `${100 * (value - black.min) / (black.max - black.min)}%`;
   page.window.style.setProperty("--black", share(low));
   page.window.style.setProperty("--white", share(high));
+  page.window.classList.toggle("inverted", inverted);
+  black.ariaLabel = inverted ? "White up to" : "Black up to";
+  white.ariaLabel = inverted ? "Black from" : "White from";
   [black.value, white.value] = greyWindow;
   page["window-text"].textContent = `${rounded(low)} to ${rounded(high)}`;
 }
@@ -310,6 +314,7 @@ async function claim() {
 
 function paintControls(state) {
   greyWindow = [state.black[0], state.white[0]];
+  inverted = state.inverted[0] !== 0;
   [lowest] = state.lowest;
   limitWindow();
   paintWindow();
