@@ -457,6 +457,14 @@ def without_volume(binary):
         for x in 5, 368:  # beside the ball and on it
             browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=x, y=300)
         browser.wait_for("document.querySelector('#readout').textContent")
+        # A view may show another volume than the current one: its grey values are read.
+        line = server.line()
+        line.command("CECHO ${$root.vol.current.name = \"ball\"}")
+        for command in "LOAD ball.nii", "MARKGC 0 7":
+            line.command(command)
+        browser.wait_for("document.querySelector('#readout').textContent.startsWith('7 ')")
+        line.command("CECHO ${$root.renderer[$root.view.Main.getrenderer(0)].field = \"ball\"}")
+        browser.wait_for("/^[5-9]\\d\\d   voxel/.test(document.querySelector('#readout').textContent)")
         errors = server.error_text()
         check("Cannot load nosuch.nii" in errors and "while parsing" not in errors, errors)
 

@@ -30,7 +30,7 @@ export class Readout {
   }
 }
 
-function describe({grey, organ, voxel, place}, {unit, greyUnit, placed}) {
+function describe({grey, unit: greyUnit, organ, voxel, place}, {unit, placed}) {
   return [`${Number(grey.toPrecision(5))} ${greyUnit}`.trim(), organ ? `class ${organ}` : "", `voxel ${voxel.join(" ")}`,
           placed ? `${placeInPatient(place)} ${unit}` : ""].filter(part => part).join("   ");
 }

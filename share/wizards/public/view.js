@@ -60,33 +60,35 @@ export class View {
     };
     const known = name => `$root.func.mirel.meta.get(, "${name}")`;
     const values = await evaluate(`${volume}.name`, known("Dicom/(0008,103e)*"), known("Data/Path"),
-                                  `${volume}.meta.physicalsize.unit`, "$root.func.mirel.HUunit()",
-                                  ...Object.values(expressions));
+                                  `${volume}.meta.physicalsize.unit`, ...Object.values(expressions));
     if (!values) return null;
-    const [name, series, path, unit, greyUnit, ...texts] = values;
+    const [name, series, path, unit, ...texts] = values;
     // LOAD gives this name to what it finds in the folder where the program was started.
     const title = /^Loader(_\d+)?$/.test(name) ? series.trim() || path.replace(/.*\//, "") || name : name;
     const numbers = texts.map(text => text.split(" ").map(Number));
-    return {volume: name, title, unit, greyUnit, ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
+    return {volume: name, title, unit, ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
   }
 
   // What the picture shows at a pixel; null where it shows nothing.
   async voxelAt([x, y]) {
     const seen = "$root.global.pointer", at = ["x", "y", "z"].map(axis => `${seen}.voxel.${axis}`);
+    const volume = `${seen}.voxel.name`;  // which need not be the current one
     const look = `${this.path}.pointat(${x}, ${y}) && ${at[0]} >= 0`;
     // Beside the volume there are no values, and the program logs an error for each that is asked for.
     if ((await evaluate(look))?.[0] !== "1") return null;
     // Files tell where the middle of the first voxel lies, and the world begins there with its corner.
-    const place = `$root.func.vector.subtract(${seen}.coord, $root.func.mirel.localtoglobal(0.5, 0.5, 0.5))`;
-    const grey = `$root.func.mirel.toHU($root.func.mirel.getfield(, Norm, ${at}, ${this.renderer}.selectedpoint[3]))`;
-    const expressions = [look, grey, `${seen}.voxel.class`, ...at,
-                         `$root.func.vector.tostring($root.func.mirel.globaltopatientmove(${place}), 6)`];
+    const place = `$root.func.vector.subtract(${seen}.coord, $root.func.mirel.localtoglobal(0.5, 0.5, 0.5, ${volume}))`;
+    const stored = `$root.func.mirel.getfield(${volume}, Norm, ${at}, ${this.renderer}.selectedpoint[3])`;
+    const expressions = [look, `$root.func.mirel.toHU(${stored}, ${volume})`, `${seen}.voxel.class`, ...at,
+                         `$root.func.vector.tostring($root.func.mirel.globaltopatientmove(${place}, ${volume}), 6)`,
+                         `$root.func.mirel.HUunit(${volume})`];
     const [reply] = await run([`CECHO ${expressions.map(expression => `\${${expression}}`).join(" ")}`]) ?? [""];
-    const numbers = reply.replace("303 O.K. ", "").split(" ").map(Number);
-    const [found, value, organ, ...rest] = numbers;
+    const texts = reply.replace("303 O.K. ", "").trim().split(" ");
+    const [found, grey, organ, ...rest] = texts.slice(0, 9).map(Number);
     // A volume may have become current of which there is no picture yet, and which has no voxel there.
-    if (!found || !numbers.every(Number.isFinite)) return null;
-    return {grey: value, organ, voxel: rest.slice(0, 3), place: rest.slice(3)};
+    if (!found || ![grey, organ, ...rest].every(Number.isFinite)) return null;
+    const unit = texts[9] === "US" ? "" : texts[9];  // unspecified
+    return {grey, unit, organ, voxel: rest.slice(0, 3), place: rest.slice(3)};
   }
 
   look(camera) {
