@@ -34,6 +34,7 @@
 #include "volume/join.h"
 #include "volume/placement.h"
 #include "volume/volume_list.h"
+#include "volume/volume_names.h"
 #include "volume/volume_object.h"
 
 namespace {
@@ -118,11 +119,30 @@ std::vector<std::string> files_of_name(const char* name) {
   return files;
 }
 
+// Lets those that come have the names of those that will go, by which scripts look for them every time.
+class lent_names {
+ public:
+  explicit lent_names(const std::vector<voxelfield*>& owners) : owners_(owners) {
+    for (const voxelfield* owner : owners_) names_of_volumes().remove(owner);
+  }
+  ~lent_names() {
+    for (voxelfield* owner : owners_) names_of_volumes().add(owner);
+  }
+  lent_names(const lent_names&) = delete;
+  lent_names& operator=(const lent_names&) = delete;
+
+ private:
+  const std::vector<voxelfield*>& owners_;
+};
+
 int load_several(const std::vector<std::string>& files, const load_request& request) {
   const std::vector<voxelfield*> older = volumes_to_replace(request.mode);
   const voxelfield* const newest = voxelfieldroot;
   series_faults faults;
-  const bool whole = voxel_load_files(request.where, files, &faults) == 0 && !faults.gaps;
+  const bool whole = [&] {
+    const lent_names names(older);
+    return voxel_load_files(request.where, files, &faults) == 0 && !faults.gaps;
+  }();
   if (voxelfieldroot == newest) return FILE_NOT_OPENED_TO_LOAD;
   volumes_destroy(older);
   if (!whole) return LOADED_PART;

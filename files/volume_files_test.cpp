@@ -240,6 +240,15 @@ TEST_CASE("what a loaded file replaces") {
   REQUIRE(load(path, LOAD_INSTEAD) == 0);
   CHECK(listed() == "new");
   CHECK(curvoxelfield == voxelfieldroot);
+
+  // What several files hold takes the names of what it replaces; without a volume in them nothing does.
+  world.write("text", "none");
+  const std::pair<const char*, int> cases[] = {{"n*", LOADED_VOLUMES}, {"t*", FILE_NOT_OPENED_TO_LOAD}};
+  for (const auto& [pattern, result] : cases) {
+    CHECK(load(world.path(pattern), LOAD_INSTEAD) == result);
+    CHECK(listed() == "new");
+    CHECK(get_voxelfield_by_name("new") == curvoxelfield);
+  }
 }
 
 TEST_CASE("a file may ask for a distance map") {
