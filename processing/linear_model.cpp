@@ -150,12 +150,19 @@ int64_t voxel_grey_collapse_glm(voxelfield* out, const ef_vector* from, const ef
   const bool scaled = voxel_hasHU(source);
   const grey_scale scale =
       scaled ? grey_scale{source->metadata->hu_factor, source->metadata->hu_offset} : grey_scale();
-  std::vector<map_row> rows;
+  const auto store = [&](const map_row& row, double steps) {
+    std::ranges::transform(row.numbers, row.greys, [&](double number) {
+      return static_cast<uint16_t>(std::clamp(steps * number + kind->zero + kind->rounding, 0.5, 65535.5));
+    });
+  };
+  const bool hundredths = !scaled || map == LINEAR_T;
+  std::vector<map_row> rows;  // kept until the largest number is known, unless they are hundredths
   std::mutex rows_lock;
   const auto kernel = [&](const series_strip& strip) {
     std::vector<const uint16_t*> greys(samples);
     for (int n = 0; n < samples; ++n) greys[n] = strip.samples[first + n].norm;
     map_row row = {strip.results[0].norm, map_numbers(map, fit, scale, greys, strip.count)};
+    if (hundredths) return store(row, 100);
     const std::lock_guard lock(rows_lock);
     rows.push_back(std::move(row));
   };
@@ -163,12 +170,8 @@ int64_t voxel_grey_collapse_glm(voxelfield* out, const ef_vector* from, const ef
       each_series({"VOL_COLLAPSE_GLM", source, out, axis, from, to, series_fit::strip}, kernel);
   if (count == 0) return 0;
 
-  const double steps = scaled && map != LINEAR_T ? steps_for(rows, kind->zero) : 100;
-  for (const map_row& row : rows) {
-    std::ranges::transform(row.numbers, row.greys, [&](double number) {
-      return static_cast<uint16_t>(std::clamp(steps * number + kind->zero + kind->rounding, 0.5, 65535.5));
-    });
-  }
+  const double steps = hundredths ? 100 : steps_for(rows, kind->zero);
+  for (const map_row& row : rows) store(row, steps);
   describe_result(out, *source, axis, {.first = first});
   volume_metadata& meta = *out->metadata;
   forget_greys(&meta);

@@ -401,7 +401,7 @@ def main():
         show("KES", "mode")
         check(value(line, surfaces) == made, "surfaces are made again")
 
-        # A marked vessel keeps its colour in a projection: no darker flesh before or behind covers it, though brighter things may.
+        # A marked vessel keeps its colour in a projection: flesh before or behind it, which is darker, doesn't cover it.
         with open(f"{folder}/vessel.nii", "wb") as file:
             file.write(nifti(40, vessels))
         line.command(f"LOAD {folder}/vessel.nii")
