@@ -288,20 +288,25 @@ def test_frames_with_places(folder):
 
 
 def test_frames_of_several_times(folder):
-    """Frames come in any order; they may only be counted along each dimension."""
+    """Frames come in any order; they may only be counted along each dimension. What lies beside others is no time."""
     order = [(time, z) for time in range(3) for z in range(3)]
     random.Random(1).shuffle(order)
-    frames = [dicom.sequence("0020,9111", [dicom.element("0020,9157", "UL", struct.pack("<2I", z + 1, time + 1))]) +
-              dicom.sequence("0020,9113", [dicom.numbers("0020,0032", 0, 0, z)]) for time, z in order]
-    groups = {"5200,9229": dicom.sequence("5200,9229", [dicom.sequence("0020,9116", [
-                  dicom.numbers("0020,0037", 1, 0, 0, 0, 1, 0)])]),
-              "5200,9230": dicom.sequence("5200,9230", *([frame] for frame in frames))}
     pixels = [pixel for time, z in order for pixel in picture(z, time)]
-    dicom.write(folder / "frames.dcm", pixels, WIDTH, HEIGHT, 1, further=groups, g0028_0008=len(order))
-    with Server(program, str(folder / "frames.dcm")) as server:
-        found = numbers(server.line(), *(f'$root.func.mirel.getfield(".", "Norm", 0, 0, {z}, {time})'
-                                         for time in range(3) for z in range(3)))
-        check(found == [stored(0, 0, z, time) for time in range(3) for z in range(3)], f"{found}")
+    for beside in 0, 40:
+        frames = [dicom.sequence("0020,9111", [dicom.element("0020,9157", "UL", struct.pack("<2I", z + 1, time + 1))]) +
+                  dicom.sequence("0020,9113", [dicom.numbers("0020,0032", 0, beside * time, z)]) for time, z in order]
+        groups = {"5200,9229": dicom.sequence("5200,9229", [dicom.sequence("0020,9116", [
+                      dicom.numbers("0020,0037", 1, 0, 0, 0, 1, 0)])]),
+                  "5200,9230": dicom.sequence("5200,9230", *([frame] for frame in frames))}
+        dicom.write(folder / "frames.dcm", pixels, WIDTH, HEIGHT, 1, further=groups, g0028_0008=len(order))
+        with Server(program, str(folder / "frames.dcm")) as server:
+            line = server.line()
+            check(value(line, "$root.vol.length()") == ("6" if beside else "4"), "volumes and three links")
+            if beside:
+                continue
+            found = numbers(line, *(f'$root.func.mirel.getfield(".", "Norm", 0, 0, {z}, {time})'
+                                    for time in range(3) for z in range(3)))
+            check(found == [stored(0, 0, z, time) for time in range(3) for z in range(3)], f"{found}")
 
 
 def test_beside(folder):

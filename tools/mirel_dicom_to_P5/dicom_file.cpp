@@ -110,6 +110,7 @@ slice_place place_of(DcmItem& frame, DcmItem& shared) {
        !read_numbers(shared, DCM_ImageOrientationPatient, d)))
     return {};
   std::ranges::copy(d, place.plane.begin());
+  place.corner = {p[0] * d[0] + p[1] * d[1] + p[2] * d[2], p[0] * d[3] + p[1] * d[4] + p[2] * d[5]};
   place.depth = p[0] * (d[1] * d[5] - d[2] * d[4]) + p[1] * (d[2] * d[3] - d[0] * d[5]) +
                 p[2] * (d[0] * d[4] - d[1] * d[3]);
   size_t next = 0;
