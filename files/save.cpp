@@ -6,7 +6,6 @@
 #include <cstring>
 #include <ctime>
 #include <string>
-#include <utility>
 
 #include "core/file_access.h"
 #include "core/log.h"
@@ -16,22 +15,11 @@
 #include "files/volume_files.h"
 #include "view/view.h"
 #include "volume/placement.h"
+#include "volume/volume_list.h"
 
 namespace {
 
 constexpr int log_system = LOG_SYS_LOADSAVE;
-
-// Others write their values into the metadata of the current volume.
-class as_current_volume {
- public:
-  explicit as_current_volume(voxelfield* volume) : before_(std::exchange(curvoxelfield, volume)) {}
-  ~as_current_volume() { curvoxelfield = before_; }
-  as_current_volume(const as_current_volume&) = delete;
-  as_current_volume& operator=(const as_current_volume&) = delete;
-
- private:
-  voxelfield* before_;
-};
 
 // The fields as differences, as long as they are being written.
 class as_differences {

@@ -32,7 +32,7 @@
 #include "view/view.h"
 #include "view/volumes_in_view.h"
 #include "volume/placement.h"
-#include "volume/voxelfield.h"
+#include "volume/volume_list.h"
 
 namespace {
 
@@ -47,18 +47,6 @@ char default_extension[64] = "defext";
 std::string sides;
 // The volume that it shows: views may have one of their own. Empty: the current one.
 std::string described;
-
-// Files get the metadata of the current volume, so another one is that while they are written down.
-class current_volume_meanwhile {
- public:
-  explicit current_volume_meanwhile(voxelfield* volume) : before_(std::exchange(curvoxelfield, volume)) {}
-  ~current_volume_meanwhile() { curvoxelfield = before_; }
-  current_volume_meanwhile(const current_volume_meanwhile&) = delete;
-  current_volume_meanwhile& operator=(const current_volume_meanwhile&) = delete;
-
- private:
-  voxelfield* before_;
-};
 
 // Views may be called "left/right"; in a file's name that would be a folder.
 class names_without_slashes {
@@ -137,7 +125,7 @@ void describe(const char* extension, window* from, view* shown, voxelfield* volu
   const renderer* const layer = shown ? shown->current_renderer : nullptr;
   if (layer && *layer->field) volume = renderer_get_defaultfield(layer);
   described = volume ? volume->name : "";
-  const current_volume_meanwhile shown_volume(volume);
+  const as_current_volume current(volume);
   global_settovars();
   voxel_settovars(volume);
   view_settovars(shown);
@@ -185,8 +173,8 @@ std::string metadata_lines() {
   size_t size = 0;
   FILE* const stream = open_memstream(&text, &size);
   if (!stream) return "";
-  const current_volume_meanwhile shown_volume(described.empty() ? curvoxelfield
-                                                                : get_voxelfield_by_name(described.c_str()));
+  const as_current_volume current(described.empty() ? curvoxelfield
+                                                    : get_voxelfield_by_name(described.c_str()));
   const char *name, *value;
   for (int i = 0; volume_metadata_get_savevar(i, &name, &value) == 0; ++i) {
     write_comment_maxlen(stream, 256, "# ", name, value);

@@ -3,6 +3,7 @@
 
 #include <span>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "volume/voxelfield.h"
@@ -44,3 +45,15 @@ void volume_fill_offsets(voxelfield* volume);
 void volume_take(voxelfield* volume, voxelfield* source);
 // Destroys volumes that are in the list: many at once without a walk for each.
 void volumes_destroy(std::span<voxelfield* const> volumes);
+
+// Metadata are read and written by way of the current volume: another one is that for a while.
+class as_current_volume {
+ public:
+  explicit as_current_volume(voxelfield* volume) : before_(std::exchange(curvoxelfield, volume)) {}
+  ~as_current_volume() { curvoxelfield = before_; }
+  as_current_volume(const as_current_volume&) = delete;
+  as_current_volume& operator=(const as_current_volume&) = delete;
+
+ private:
+  voxelfield* before_;
+};
