@@ -123,13 +123,6 @@ int make_room(voxelfield* volume) {
   return 0;
 }
 
-// Was the volume cut, padded or resampled since? The pictures would come to lie in its corner.
-bool has_other_shape_than_pictures(const voxelfield& volume) {
-  int width, height;
-  return !(volume.flags & VOL_NOTLOADED) && source_picture_size(volume, &width, &height) &&
-         (width != volume.size[0] || height != volume.size[1]);
-}
-
 // Reads the files on the workers, each file once.
 class slice_loader {
  public:
@@ -200,11 +193,15 @@ class slice_loader {
 
 }  // namespace
 
+bool sources_scale_differently(const voxelfield& volume) {
+  return needed_scale(volume, slices_of(volume)).has_value();
+}
+
 static int load_slices(voxelfield* volume, bool merge, int* unread) {
   const char* path = nullptr;
   if (!volume || volume_metadata_get_var_byname_old(volume->metadata, "Data/Path", &path) != 0) return -1;
   const ef_vector old_size = volume->size;
-  if (has_other_shape_than_pictures(*volume) || make_room(volume) != 0) return -1;
+  if (has_other_shape_than_sources(*volume) || make_room(volume) != 0) return -1;
   slice_loader loader(volume, merge);
   if (loader.run() == 0 || operation_aborted()) {
     if (volume->size != old_size) voxel_reallocate_field(volume, &old_size);  // a placeholder stays one

@@ -58,6 +58,12 @@ bool source_picture_size(const voxelfield& volume, int* width, int* height) {
          *height > 0;
 }
 
+bool has_other_shape_than_sources(const voxelfield& volume) {
+  int width, height;
+  return !(volume.flags & VOL_NOTLOADED) && source_picture_size(volume, &width, &height) &&
+         (width != volume.size[0] || height != volume.size[1]);
+}
+
 int write_source_slices(FILE* stream, const voxelfield& volume, int width, int height) {
   int result = 0;
   source_run run;

@@ -7,6 +7,10 @@
 
 // What the metadata says about the size of those pictures. False when it does not.
 bool source_picture_size(const voxelfield& volume, int* width, int* height);
+// Was the volume cut, padded or resampled since it was loaded? The pictures would come to lie in its corner.
+bool has_other_shape_than_sources(const voxelfield& volume);
+// Do grey values of some pictures stand for other numbers than those of others? Loading makes them equal.
+bool sources_scale_differently(const voxelfield& volume);
 // Writes the records of all slices. 1 when a slice could not be read, which is empty then; else 0 or a
 // file_result.
 int write_source_slices(FILE* stream, const voxelfield& volume, int width, int height);

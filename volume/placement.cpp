@@ -32,7 +32,8 @@ affine_map world_to_patient(const voxelfield& volume) {
   if (!volume.has_orientation) return moved_by(vector_of(volume.patient_shift));
   double back[9];
   matrix_invert(volume.turn, back);
-  if (!std::isfinite(std::accumulate(back, back + 9, 0.0))) return moved_by({0, 0, 0});  // there is no way back
+  if (!std::isfinite(std::accumulate(back, back + 9, 0.0)))
+    return moved_by({0, 0, 0});  // there is no way back
   affine_map map = {.matrix = {}, .offset = vector_of(volume.patient_shift)};
   for (int i = 0; i < 9; ++i) {
     for (int axis = 0; axis < 3; ++axis)
@@ -51,6 +52,8 @@ void volume_set_patient_place(voxelfield* volume, const vector3& place) {
 void volume_merge_voxels(voxelfield* volume, int axis, int count) {
   vector3 middle = {};
   (axis == 0 ? middle.x : axis == 1 ? middle.y : middle.z) = (count - 1) / 2.0;
+  // No file holds such slices.
+  if (axis == 2 && count > 1 && volume->metadata) volume_metadata_erase_var(volume->metadata, "Data/Path");
   volume_set_patient_place(volume, world_to_patient(*volume)(voxel_to_world(*volume)(middle)));
   volume->scale[axis] *= count;
   if (volume->metadata) volume->metadata->physicalsize[axis] *= count;

@@ -530,6 +530,7 @@ def test_differing_scales(folder):
         expected = [(z + 1) * pixel for z in range(3) for pixel in picture(z)]
         found = rescaled(server.line(), folder / "grey")
         check(max(abs(a - b) for a, b in zip(found, expected)) <= 1.5, "values")
+        check(server.line().command(f"SAVE -s {folder}/saved") == ["504 Error: Error saving file."], "SAVE -s has one scale")
 
 
 for name, test in list(globals().items()):

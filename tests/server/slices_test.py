@@ -147,7 +147,11 @@ def test_cut(folder):
             expect(line, ("VOL_CUT", "301 O.K."), ("LOAD_SLICES", reply))
             left = greys(line, folder / "grey")
             check(left[0] == 257 * first and left[-1] == 257 * 42, f"{cut}: {left}")
-        expect(line, ("VOL_RESAMPLE x 2", "301 O.K."), ("LOAD_SLICES", "504 Error: Error loading slices."))
+            expect(line, (f"SAVE -s {folder}/cut", "301 O.K." if first == 20 else "504 Error: Error saving file."))
+        for change in "VOL_RESAMPLE x 2", "VOL_RESAMPLE z -2":
+            expect(line, (f"LOAD -R {folder}/s*.pgm", "303 O.K. File loaded."), (change, "301 O.K."),
+                   ("LOAD_SLICES", "504 Error: Error loading slices."),
+                   (f"SAVE -s {folder}/cut", "504 Error: Error saving file."))
 
 
 for name, test in list(globals().items()):
