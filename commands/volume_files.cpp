@@ -43,22 +43,28 @@ int answer_load(command_call& call, int result) {
   return result >= 0 ? call.ok() : call.fail("File not found or unreadable.");
 }
 
-// What the user must know of a file that was read. Scripts don't see the answer, and would measure half a scan
-// like a whole one: they get a result.
+// What the user must know of a file that was read. Scripts don't see the answer, and would measure half a
+// scan like a whole one: they get a result.
 struct remark {
   int loaded, result;
-  const char* text;
+  std::string text;
 };
-constexpr remark remarks[] = {
+const remark remarks[] = {
     {LOADED_PART, 1, " Parts are missing; the log tells which."},
     {LOADED_UNEVEN, 2, " Measures of it are wrong; the log tells why."},
     {LOADED_COARSE, 3, " Numbers have become equal; the log tells which."},
     {MERGED_CUT, 4, " Numbers beyond those that the volume can hold were cut off."},
 };
 
-const remark* remark_on(int loaded) {
-  const auto* const found = std::ranges::find(remarks, loaded, &remark::loaded);
-  return found == std::end(remarks) ? nullptr : found;
+// All that is to be said, with the result of what comes first.
+remark remark_on(int loaded) {
+  remark all = {loaded, 0, ""};
+  for (const remark& each : remarks) {
+    if (loaded < 0 || !(loaded & each.loaded)) continue;
+    if (all.result == 0) all.result = each.result;
+    all.text += each.text;
+  }
+  return all;
 }
 
 // The options choose one of the command's formats, and how it is written.
@@ -100,9 +106,9 @@ int tcp_cmd_load(cmdentry* row, cmd_context* context, char* args) {
   if (call.answered()) return 0;
   const int result = voxel_load_autodetect(curvoxelfield, curview, path.c_str(), 0, mode);
   if (result < 0) return answer_load(call, result);
-  const remark* const note = remark_on(result);
-  rc_set_int(context, note ? note->result : 0);
-  return call.ok(std::string("File loaded.").append(note ? note->text : "").c_str());
+  const remark note = remark_on(result);
+  rc_set_int(context, note.result);
+  return call.ok(("File loaded." + note.text).c_str());
 }
 
 int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {
@@ -112,10 +118,10 @@ int tcp_cmd_merge(cmdentry* row, cmd_context* context, char* args) {
   const std::string path = file_name(call);
   if (call.answered()) return 0;
   const int result = voxel_merge_autodetect(volume, curview, path.c_str());
-  const remark* const note = remark_on(result);
-  if (!note) return answer_load(call, result);
-  rc_set_int(context, note->result);
-  return call.ok((std::string("File merged.") + note->text).c_str());
+  const remark note = remark_on(result);
+  if (note.text.empty()) return answer_load(call, result);
+  rc_set_int(context, note.result);
+  return call.ok(("File merged." + note.text).c_str());
 }
 
 static int merge_field(cmdentry* row, cmd_context* context, char* args, int (*merge)(const char*, int)) {

@@ -145,8 +145,8 @@ int load_several(const std::vector<std::string>& files, const load_request& requ
   }();
   if (voxelfieldroot == newest) return FILE_NOT_OPENED_TO_LOAD;
   volumes_destroy(older);
-  if (!whole) return LOADED_PART;
-  return faults.uneven ? LOADED_UNEVEN : LOADED_VOLUMES;
+  const int told = (whole ? 0 : LOADED_PART) | (faults.uneven ? LOADED_UNEVEN : 0);
+  return told ? told : int{LOADED_VOLUMES};
 }
 
 // --- One file.

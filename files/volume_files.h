@@ -42,7 +42,7 @@ enum load_result : int {
   LOADED_COARSE = 128,  // numbers that differed have become equal
 };
 
-// One of load_result, or negative.
+// One of load_result, both LOADED_PART and LOADED_UNEVEN, or negative.
 ZT_API int voxel_load_autodetect(voxelfield* volume, view* where, const char* path, int list_mode, int mode);
 // Puts the file's voxels into the volume, except where their class is protected.
 ZT_API int voxel_merge_autodetect(voxelfield* volume, view* where, const char* path);

@@ -251,6 +251,7 @@ def test_measures(folder):
         "even": (range(5), (0.0, 0.0, 2.5), "303 O.K. File loaded.", "0"),
         "uneven": ((0, 1, 2, 3.2, 4.4), (0.0, 0.0, 2.5), wrong, "2"),
         "tilted": (range(5), (0.0, 0.75, 2.5), wrong, "2"),
+        "both": ((0, 1, 3, 4, 5), (0.0, 0.75, 2.5), wrong.replace("M", "Parts are missing; the log tells which. M"), "1"),
     }
     with Server(program) as server:
         line = server.line()
