@@ -279,25 +279,30 @@ std::string flat(const std::vector<std::string>& names) {
   return list;
 }
 
+const char* text_of(const voxelfield& volume, const char* name) {
+  return metadata_text(volume.metadata, name);
+}
+
+bool is_document(const voxelfield& placeholder) { return *text_of(placeholder, "Data/Document"); }
+
 bool holds_several(const voxelfield& placeholder) {
-  return atoi(metadata_text(placeholder.metadata, "Dicom/(0028,0008)*")) > 1;
+  return atoi(text_of(placeholder, "Dicom/(0028,0008)*")) > 1;
 }
 
 // A picture stands for all whose numbers follow, a file of several for itself. Nobody wants the neighbours of
 // a damaged one: there are none then.
 std::vector<std::string> numbered_series(const std::string& first) {
   slice_file* files;
-  bool several = false, readable = false;
+  bool alone = false, readable = false;
   if (voxel_make_placeholders(first.c_str(), 1, &files) == 1) {
     voxelfield* const volume = files[0].volume;
-    several = holds_several(*volume);
-    readable =
-        *metadata_text(volume->metadata, "Image/PNMSize") && (several || voxel_load_slices(volume, 0) == 0);
+    alone = is_document(*volume) || holds_several(*volume);
+    readable = !alone && *text_of(*volume, "Image/PNMSize") && voxel_load_slices(volume, 0) == 0;
     voxelfield_destroy(volume);
   }
   free(files);
+  if (alone) return {first};
   if (!readable) return {};
-  if (several) return {first};
   int count = 0;
   char* names;
   voxel_numbered_names(first.c_str(), &count, &names);
@@ -313,10 +318,6 @@ void sort_by_number(std::vector<std::string>& names) {
   if (!std::ranges::is_sorted(names)) return;
   std::ranges::sort(
       names, [](const std::string& a, const std::string& b) { return strverscmp(a.c_str(), b.c_str()) < 0; });
-}
-
-const char* text_of(const voxelfield& volume, const char* name) {
-  return metadata_text(volume.metadata, name);
 }
 
 std::string series_name(const voxelfield& slice) {
@@ -418,7 +419,7 @@ class file_loader {
   int finish(series_faults* faults) {
     const std::set<std::string> chosen(slices_.begin(), slices_.end());
     if (slices_.size() == 1) slices_ = numbered_series(slices_[0]);
-    if (slices_.empty() && !chosen.empty()) miss(*chosen.begin());
+    if (slices_.empty() && !chosen.empty()) report(*chosen.begin());
     sort_by_number(slices_);
     std::vector<voxelfield*> slices = placeholders(chosen);
     set_copies_apart(&slices, &left_over_);
@@ -432,13 +433,6 @@ class file_loader {
   // A folder may hold anything.
   void fail(const std::string& path) {
     if (named_.contains(path)) report(path);
-  }
-  // Damaged pictures count in any case, DICOM files may hold something else.
-  void miss(const std::string& path) {
-    if (getmagic(path.c_str()) == MAGIC_DICOM)
-      fail(path);
-    else
-      report(path);
   }
   void report(const std::string& path) {
     ++failed_;
@@ -464,7 +458,10 @@ class file_loader {
         if (volume) consider(curvoxelfield, files[i].volume == first_, text_of(*files[i].volume, study_key));
         continue;
       }
-      miss(path);
+      if (is_document(*files[i].volume))
+        fail(path);
+      else
+        report(path);  // a damaged picture
     }
     free(files);
     for (size_t i = std::max(count, 0); i < slices_.size(); ++i) fail(slices_[i]);

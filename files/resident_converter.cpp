@@ -36,7 +36,7 @@ bool resident_converter::ask(const std::string& request, std::string& output) {
     output.resize(std::min(size, from + step));
     alive = fread(output.data() + from, 1, output.size() - from, answers_) == output.size() - from;
   }
-  if (size == 0) log_messages(program_);
+  log_messages(program_);
   if (!alive) stop();  // a file that ended the program does not end the others
   return alive && size > 0;
 }

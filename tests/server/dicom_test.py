@@ -242,6 +242,12 @@ def test_gap(folder):
         partly = "303 O.K. File loaded. Parts are missing; the log tells which."
         check(line.command(f"$status = LOAD -R {folder}") == [partly], "and so does the answer")
         check(value(line, "$status") == "1", "and the result, which is all that scripts see")
+        # The same when the last slice is damaged, but documents belong to no scan.
+        (folder / "80.dcm").unlink()
+        dicom.write(folder / "81.dcm", [], 0, 0, 81)
+        check(line.command(f"LOAD -R {folder}") == ["303 O.K. File loaded."], "a scan and a document")
+        os.truncate(folder / "2.dcm", os.path.getsize(folder / "2.dcm") - 20)
+        check(line.command(f"LOAD -R {folder}") == [partly], "a damaged slice")
 
 
 def test_measures(folder):

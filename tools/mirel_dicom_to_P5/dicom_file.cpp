@@ -154,7 +154,7 @@ void dicom_file::examine() {
   Uint16 rows = 0, columns = 0, samples = 1, stored = 16, is_signed = 0;
   dataset_->findAndGetUint16(DCM_Rows, rows);
   dataset_->findAndGetUint16(DCM_Columns, columns);
-  if (rows == 0 || columns == 0) throw std::runtime_error("the file holds no picture");
+  if (rows == 0 || columns == 0) throw no_picture();
   width_ = columns;
   height_ = rows;
   dataset_->findAndGetUint16(DCM_SamplesPerPixel, samples);

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <map>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,11 @@ struct attribute {
 struct frame_stack {
   int height = 0, times = 1;
   std::vector<int> frames;  // their numbers in the file; -1 where one is missing
+};
+
+// Thrown for documents, directories and the like.
+struct no_picture : std::runtime_error {
+  no_picture() : std::runtime_error("the file holds no picture") {}
 };
 
 class dicom_file {

@@ -136,7 +136,8 @@ void convert_many() {
       convert(file, {.header = *request == 'H', .many_files = true}, memory);
     } catch (const std::exception& error) {
       fprintf(stderr, "%s: %s\n", name.c_str(), error.what());
-      good = false;
+      good = *request == 'H' && dynamic_cast<const no_picture*>(&error);
+      if (good) fputs("Data/Document:\tyes\n", memory);  // it is not damaged
     }
     fclose(memory);
     printf("%zu\n", good ? size : 0);
