@@ -244,6 +244,23 @@ void sdl_window::send(gii_event event) {
   if (input_) giiSend(input_, &event);
 }
 
+// SDL waits until the screen says that it shows the window, and for ever when a window manager that starts
+// just then misses the request. So it is asked for again until it has come.
+void show_window(SDL_Window* handle) {
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  if (SDL_GetWindowWMInfo(handle, &info)) {
+    Display* const display = info.info.x11.display;
+    XWindowAttributes now;
+    for (int tries = 0;
+         XGetWindowAttributes(display, info.info.x11.window, &now) && now.map_state == IsUnmapped; ++tries) {
+      if (tries % 100 == 0) XMapRaised(display, info.info.x11.window);
+      SDL_Delay(tries < 20 ? 1 : 10);
+    }
+  }
+  SDL_ShowWindow(handle);
+}
+
 // In the middle of the screen, unless the program knows a better place. That depends on the size.
 void sdl_window::place() {
   if (placed_) return;
@@ -311,7 +328,7 @@ void sdl_window::draw_changes() {
   }
   if (!std::exchange(visible_, true)) {
     place();
-    SDL_ShowWindow(handle_);
+    show_window(handle_);
     draw_all();
   } else {
     draw(part);

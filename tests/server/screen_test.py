@@ -45,15 +45,32 @@ class Screen:
         subprocess.run(["xclip", "-selection", "clipboard"], env=self.environment, input=text.encode(),
                        stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, timeout=60, check=True)
 
-    def ask_and_go(self):
-        """Asks for the clipboard's text and does not wait for it."""
+    def connect(self):
         x11 = ctypes.CDLL("libX11.so.6")
         x11.XOpenDisplay.restype = ctypes.c_void_p
-        display = ctypes.c_void_p(x11.XOpenDisplay(self.name.encode()))
+        return x11, ctypes.c_void_p(x11.XOpenDisplay(self.name.encode()))
+
+    def ask_and_go(self):
+        """Asks for the clipboard's text and does not wait for it."""
+        x11, display = self.connect()
         window = x11.XCreateSimpleWindow(display, x11.XDefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0)
         clipboard, text = (x11.XInternAtom(display, name, 0) for name in (b"CLIPBOARD", b"UTF8_STRING"))
         x11.XConvertSelection(display, clipboard, text, text, window, 0)
         x11.XDestroyWindow(display, window)
+        x11.XCloseDisplay(display)
+
+    def miss_window(self, open_window):
+        """Takes the window manager's place and forgets the window that is to be shown."""
+        manager = self.programs.pop()
+        manager.terminate()
+        manager.wait()
+        x11, display = self.connect()
+        event, of_managers = (ctypes.c_long * 24)(), ctypes.c_long(1 << 20)
+        x11.XSelectInput(display, x11.XDefaultRootWindow(display), of_managers)
+        x11.XSync(display, 0)
+        open_window()
+        while event[0] & 0xff != 20:  # a request to show one
+            x11.XNextEvent(display, event)
         x11.XCloseDisplay(display)
 
     def window(self, name):
@@ -148,6 +165,11 @@ with Screen() as screen, Server(sys.argv[1], display=screen.name, sample=True) a
 with Screen() as screen, Server(sys.argv[1], display=screen.name) as server:
     line = server.line()
     wait_until(lambda: screen.window("Main"), "the window does not open")
+
+    # A window manager that starts just when a window opens may miss it.
+    screen.miss_window(lambda: line.command("WINDOW_ADD Missed 300 200"))
+    wait_until(lambda: screen.window("Missed"), "a window that the manager has missed is never shown")
+
     screen.programs[0].send_signal(signal.SIGSTOP)
     try:
         for command in "WINDOW_ADD Other 300 200", "WINDOW_DEL Other", "WINDOW_DEL Main":
