@@ -12,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/character_sets.h"
 #include "core/environment.h"
 
 log_config MRDebugConfig;
@@ -133,7 +134,7 @@ void write_to_file(const cmd_context* context, bool continuation, const timeval&
     const char* const script = context && log_script_name ? log_script_name(context) : nullptr;
     if (script && *script) line += std::string(script) + ':';
   }
-  line += text;
+  line += text_as_utf8(text);
   const std::lock_guard guard(file_mutex);
   if (!MRDebugConfig.file) return;
   fwrite(line.data(), 1, line.size(), MRDebugConfig.file);
@@ -169,7 +170,7 @@ std::string raw_text(const log_entry& entry) {
   char prefix[64];
   snprintf(prefix, sizeof prefix, "%lld.%06d:% 2d %08x: ", static_cast<long long>(entry.time.tv_sec),
            static_cast<int>(entry.time.tv_usec), entry.subsystem, entry.severity);
-  return std::string(prefix) + entry.text;
+  return prefix + utf8_as_text(entry.text);
 }
 
 std::string dated_text(const log_entry& entry) {
@@ -180,7 +181,7 @@ std::string dated_text(const log_entry& entry) {
   char prefix[96];
   snprintf(prefix, sizeof prefix, "%s.%06d:%-8s %-8s: ", date, static_cast<int>(entry.time.tv_usec),
            subsystem_name(entry.subsystem), severity_name(entry.severity));
-  return std::string(prefix) + entry.text;
+  return prefix + utf8_as_text(entry.text);
 }
 
 // Text widgets read 0x03 and three bytes as a colour, 0x10 0x26 as its end.

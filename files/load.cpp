@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+#include "core/character_sets.h"
 #include "core/file_access.h"
 #include "core/file_numbers.h"
 #include "core/log.h"
@@ -326,6 +327,7 @@ std::string series_name(const voxelfield& slice) {
     name = text_of(slice, "Data/Path");
     name.erase(0, name.rfind('/') + 1);
   }
+  name = utf8_as_text(name);
   std::ranges::replace(name, '/', '_');  // which parts the names in field paths
   return name;
 }

@@ -9,8 +9,10 @@
 #include <string>
 #include <string_view>
 
+#include "core/character_sets.h"
 #include "core/global_state.h"
 #include "core/log.h"
+#include "core/paths.h"
 #include "core/tokenise.h"
 #include "files/section_file.h"
 #include "language/sync.h"
@@ -383,8 +385,10 @@ int load_scene_file(const char* path, int type) {
   }
   auto strip = std::make_unique<tristrip>();
   if (tristrip_load_ascii(strip.get(), path) != 0) return 1;
-  if (!*strip->name)
-    snprintf(strip->name, sizeof strip->name, "%s", path + std::string_view(path).rfind('/') + 1);
+  if (!*strip->name) {
+    const std::string name = utf8_as_text(path + std::string_view(path).rfind('/') + 1);
+    zt_strncpy(strip->name, name.c_str(), sizeof strip->name);
+  }
   if (tristrip* const older = tristrip_get_byname(strip->name)) {
     tristrip_del(older);
     delete older;

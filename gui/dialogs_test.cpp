@@ -36,7 +36,7 @@ struct test_folder {
       std::filesystem::temp_directory_path() / ("dialogs" + std::to_string(getpid()));
   test_folder() {
     std::filesystem::create_directories(path / "inner");
-    std::ofstream(path / "inner" / "scan.txt") << "x";
+    std::ofstream(path / "inner" / "ä.txt") << "x";
   }
   ~test_folder() { std::filesystem::remove_all(path); }
 };
@@ -70,13 +70,13 @@ TEST_CASE("dialogs on the main thread") {
     CHECK(!widget_get_string(where, "Name", nullptr, nullptr, "a"));
     widget_message(where, severity::info, "Gone soon", nullptr, "T1");
 
-    // Into the folder, then the first file; its third button.
+    // Into the folder, then the file with that letter; its third button.
     const test_folder folder;
-    const std::string file = folder.path / "inner" / "scan.txt";
-    press_later({GII_DOWN, GII_ENTER, GII_DOWN, GII_ENTER});
+    const std::string file = folder.path / "inner" / "ä.txt";
+    press_later({GII_DOWN, GII_ENTER, 0xe4, GII_ENTER});
     CHECK(widget_open_file(where, folder.path.c_str(), "", nullptr, "Load", nullptr, nullptr) == file);
     press_later({'\t', '\t', '\t', '\t', GII_ENTER});
-    CHECK(widget_open_file(where, (folder.path / "inner").c_str(), "scan.txt", nullptr, "Load/Skip/Append",
+    CHECK(widget_open_file(where, (folder.path / "inner").c_str(), "ä.txt", nullptr, "Load/Skip/Append",
                            nullptr, nullptr) == "//**3**//" + file);
     // A folder that does not exist leads to the present one.
     press_later({'x', GII_BACKSPACE, '\t', 'x', GII_ENTER});

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "core/character_sets.h"
 #include "core/log.h"
 #include "language/command.h"
 #include "language/connection.h"
@@ -121,6 +122,7 @@ int http_handle_CMD(tcp_connection* connection, http_request& request) {
   command.resize(std::min(command.find("?" + http_cookie_name()), command.size()));  // that was for us
   command.erase(0, command.find('/') + 1);  // a word that only keeps caches from answering
   if (!http_unescape(command, true)) return 400;
+  command = utf8_as_text(command);  // as browsers write all addresses
   if (as_pixel) return answer_with_pixel(connection, request, command);
   xml_reply reply(connection, request);
   tcp_write(reply.target(), "  <result>");

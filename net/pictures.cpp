@@ -13,6 +13,7 @@
 #include <optional>
 
 #include "core/bell.h"
+#include "core/character_sets.h"
 #include "core/global_state.h"
 #include "core/lock.h"
 #include "core/log.h"
@@ -383,6 +384,7 @@ void start_stream(tcp_connection* connection, picture_address address, const pic
 int answer(tcp_connection* connection, const http_request& request, picture_address address) {
   std::string text(request.rest.substr(0, request.rest.find('?')));
   if (!http_unescape(text, true)) return 400;
+  text = utf8_as_text(text);
   std::string_view rest = text;
   const picture_format format = read_format(&rest);
   if (!read_address(rest, &address)) return 404;

@@ -27,6 +27,7 @@
 #include <map>
 #include <mutex>
 
+#include "core/character_sets.h"
 #include "core/codecs.h"
 #include "core/lock.h"
 #include "core/log.h"
@@ -545,6 +546,7 @@ int open_websocket(tcp_connection* connection, const http_request& request, cons
 int httpHandleMarigold(tcp_connection* connection, http_request& request) {
   std::string text(request.rest);
   if (!http_unescape(text, true)) return 400;
+  text = utf8_as_text(text);
   debug_printf(LOG_SYS_NETWORK, LOG_SEV_DEBUG, "HTTP: httpHandleMarigold: %s\n",
                text.substr(0, text.find('?')).c_str());
   if (text == "stream") {

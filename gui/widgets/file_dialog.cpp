@@ -3,6 +3,7 @@
 #include <string>
 #include <system_error>
 
+#include "core/character_sets.h"
 #include "gui/widgets/stock.h"
 
 namespace {
@@ -10,7 +11,7 @@ namespace {
 namespace fs = std::filesystem;
 
 struct file_row {
-  std::string name;
+  std::string name;  // as a text
   bool folder;
   uintmax_t bytes;
 };
@@ -35,7 +36,7 @@ std::vector<file_row> read_folder(const fs::path& folder, const std::string& end
     const bool folder_row = each->is_directory(unreadable);
     if (name.starts_with('.') || (!folder_row && !name.ends_with(ending))) continue;
     const uintmax_t bytes = folder_row ? 0 : each->file_size(unreadable);
-    rows.push_back({name, folder_row, unreadable ? 0 : bytes});
+    rows.push_back({utf8_as_text(name), folder_row, unreadable ? 0 : bytes});
   }
   std::ranges::sort(rows, [](const file_row& a, const file_row& b) {
     return a.folder != b.folder ? a.folder : a.name < b.name;
@@ -164,7 +165,7 @@ class file_dialog : public ggi_widget {
     if (filters_.empty()) filters_.push_back({"All", ""});
     place_ = ggiWidgetCreateText("", 20, 4095);
     list_ = new file_list;
-    name_ = ggiWidgetCreateText(file.c_str(), 20, 1023);
+    name_ = ggiWidgetCreateText(utf8_as_text(file).c_str(), 20, 1023);
     ggi_widget* const list = ggiWidgetCreateContainerScroller(list_, 100, 60);
     ggi_widget* const framed = ggiWidgetCreateFrame(list, 1);
     framed->stretch = STRETCH_ALL;
@@ -185,13 +186,13 @@ class file_dialog : public ggi_widget {
       if (reason == WIDGET_STATECHANGE && !row->folder) ggiWidgetSetText(name_, row->name.c_str());
       if (reason != WIDGET_ACTIVATE) return;
       if (row->folder)
-        enter(folder_ / std::string(row->name));
+        enter(folder_ / row->name);
       else
         fire(WIDGET_ACTIVATE, what);
     };
     name_->callback = [this](ggi_widget&, widget_cbtype reason, const widget_event* what) {
       if (reason != WIDGET_ACTIVATE || !*ggiWidgetGetText(name_)) return;
-      const fs::path typed = folder_ / ggiWidgetGetText(name_);
+      const fs::path typed = name_on_disk(folder_ / ggiWidgetGetText(name_));
       std::error_code problem;
       if (fs::is_directory(typed, problem)) {
         ggiWidgetSetText(name_, "");
@@ -212,23 +213,24 @@ class file_dialog : public ggi_widget {
   std::string chosen() const {
     const char* const typed = ggiWidgetGetText(name_);
     if (!*typed) return {};
-    return folder_ / typed;  // which may be a whole path
+    return name_on_disk(folder_ / typed);  // which may be a whole path
   }
 
  private:
   void enter(const fs::path& wanted) {
     std::error_code problem;
-    const fs::path folder = fs::canonical(wanted, problem);
+    const fs::path folder = fs::canonical(name_on_disk(wanted), problem);
     if (problem || !fs::is_directory(folder, problem)) {
-      ggiWidgetSetText(place_, folder_.c_str());
+      ggiWidgetSetText(place_, utf8_as_text(folder_.native()).c_str());
       return;
     }
-    const std::string came_from = folder == folder_.parent_path() ? folder_.filename().string() : "..";
+    const std::string came_from =
+        folder == folder_.parent_path() ? utf8_as_text(folder_.filename().native()) : "..";
     folder_ = folder;
     show(came_from);
   }
   void show(const std::string& select) {
-    ggiWidgetSetText(place_, folder_.c_str());
+    ggiWidgetSetText(place_, utf8_as_text(folder_.native()).c_str());
     list_->show(read_folder(folder_, filters_[filter_].ending), select);
   }
 

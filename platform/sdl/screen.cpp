@@ -20,6 +20,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include "core/character_sets.h"
 #include "core/log.h"
 #include "platform/display.h"
 #include "platform/sdl/keys.h"
@@ -107,14 +108,13 @@ int go_on_after_error(Display* display, XErrorEvent* error) {
 
 // ---- Texts ----
 
-std::string converted(const char* to, const char* from, const std::string& text) {
-  char* const result = SDL_iconv_string(to, from, text.c_str(), text.size() + 1);
+// Letters that windows cannot show become "?".
+std::string to_latin1(const std::string& text) {
+  char* const result = SDL_iconv_string("ISO-8859-1", "UTF-8", text.c_str(), text.size() + 1);
   std::string copy = result ? result : "";
   SDL_free(result);
   return copy;
 }
-std::string to_utf8(const std::string& text) { return converted("UTF-8", "ISO-8859-1", text); }
-std::string to_latin1(const std::string& text) { return converted("ISO-8859-1", "UTF-8", text); }
 
 // ---- Windows ----
 
@@ -135,7 +135,7 @@ class sdl_window final : public screen_window {
   }
   void show(int x, int y, int width, int height) override;
   void set_title(const std::string& title) override {
-    post([this, text = to_utf8(title)] { SDL_SetWindowTitle(handle_, text.c_str()); });
+    post([this, text = text_as_utf8(title)] { SDL_SetWindowTitle(handle_, text.c_str()); });
   }
   void move(int x, int y) override {
     post([=, this] {
@@ -592,7 +592,7 @@ class sdl_display final : public screen_display {
     return screen_window_ptr(window);
   }
   void set_text(ggi_clipboard which, const std::string& text) override {
-    post([which, text = to_utf8(text)] { exchanged.set(which, text); });
+    post([which, text = text_as_utf8(text)] { exchanged.set(which, text); });
   }
   std::optional<std::string> get_text(ggi_clipboard which) override {
     const auto text = ask<std::string>([=] {

@@ -449,9 +449,12 @@ def without_volume(binary):
         check("Cannot load nosuch.nii" in browser.run("document.querySelector('header p').textContent"), "the page says why")
         # Once the picture has come to rest the page looks again.
         browser.run("new Promise(done => new MutationObserver(() => done()).observe(document.querySelector('h1'), {childList: true}))")
-        (server.work / "ball.nii").write_bytes(nifti(24, ball))
-        for command in "LOAD ball.nii", "! generic/view/present axial":
-            server.line().command(command)
+        (server.work / "größer łódź.nii").write_bytes(nifti(24, ball))
+        browser.run("document.querySelector('textarea').focus()")
+        browser.type('LOAD "größer łódź.nii"')
+        browser.press("Enter", 13)
+        browser.wait_for("document.querySelector('h1').textContent === 'größer łódź.nii'")
+        server.line().command("! generic/view/present axial")
         browser.wait_for("document.querySelector('#slice-text').textContent.endsWith(' of 24')")
         browser.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
         for x in 5, 368:  # beside the ball and on it

@@ -171,6 +171,24 @@ def test_neighbours(folder):
                 check(line.command(command)[0][:3] == "303" and size(line)[0] == expected, f"{command} of {asked}.dcm")
 
 
+def test_character_sets(folder):
+    """Names of series are texts of the program's own: ISO 8859-1, and UTF-8 where that lacks a letter."""
+    cases = {"ISO_IR 100": ("latin-1", "Schädel"), "ISO_IR 192": ("utf-8", "Hüfte"), "ISO_IR 101": ("iso8859-2", "Füße"),
+             "": ("utf-8", "Nähte"), "ISO_IR 144": ("iso8859-5", "Голова"), "\\ISO 2022 IR 87": ("iso2022_jp", "頭部")}
+    with Server(program) as server:
+        line = server.line()
+        for number, (character_set, (codec, name)) in enumerate(cases.items()):
+            texts = {"0008,0005": dicom.element("0008,0005", "CS", character_set.encode()),
+                     "0008,103e": dicom.element("0008,103e", "LO", name.encode(codec))}
+            (folder / str(number)).mkdir()
+            for z in range(2):
+                write_slice(folder / str(number) / f"{z}.dcm", z, further=texts)
+            line.command(f"LOAD {folder}/{number}")
+            found = value(line, "$root.vol.current.name")
+            sent = name if max(name) <= "\xff" else name.encode().decode("latin-1")
+            check(found == sent, f"{character_set}: {found}")
+
+
 def test_no_picture(folder):
     """Damaged files and documents take no volume away."""
     for name in ("good", "damaged"):

@@ -131,6 +131,8 @@ def commands(server):
     cases = [
         ("GET", "/CMD/XML/x/CECHO+a%20b", None,
          prolog + "  <result>303 O.K. a b\n</result>\n<success>1</success>\n</response>\n"),
+        ("GET", "/CMD/XML/x/CECHO%20%C3%A4%E4%E2%82%AC", None,  # browsers write addresses in UTF-8
+         prolog + "  <result>303 O.K. \xe4\xe4\xe2\x82\xac\n</result>\n<success>1</success>\n</response>\n"),
         ("GET", "/CMD/XML/NOTHING", None,
          prolog + "  <result>400 Command not found: NOTHING\n</result>\n<success>0</success>\n</response>\n"),
         ("POST", "/CMD/XML", "CECHO a\nCECHO b\n" + "CECHO c" * 10_000,
@@ -138,7 +140,7 @@ def commands(server):
     ]
     for method, path, body, expected in cases:
         status, _, received = server.request(method, path, body, owner)
-        check((status, received.decode()) == (200, expected), f"{method} {path}: {status} {received}")
+        check((status, received.decode("latin-1")) == (200, expected), f"{method} {path}: {status} {received}")
     browser = f"Cookie: {owner['Cookie']}\r\nConnection: keep-alive\r\n"
     both = exchange(server, f"GET /CMD/XML/x/CECHO+a HTTP/1.1\r\n{browser}\r\n"
                             f"POST /CMD/XML HTTP/1.1\r\n{browser}Content-Length: 8\r\n\r\nCECHO b\n")

@@ -185,7 +185,7 @@ class Server:
 
     def error_text(self):
         self.errors.seek(0)
-        return self.errors.read().decode("latin-1")
+        return self.errors.read().decode(errors="replace")
 
     def end(self, failed):
         try:

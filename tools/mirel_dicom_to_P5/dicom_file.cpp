@@ -3,12 +3,15 @@
 #include <dcmtk/dcmdata/dcistrmb.h>
 #include <dcmtk/dcmimage/diregist.h>
 #include <dcmtk/dcmimgle/dcmimage.h>
+#include <iconv.h>
 
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <map>
+#include <memory>
 #include <span>
 #include <stdexcept>
 
@@ -54,6 +57,46 @@ void collect(DcmItem& item, bool nested, attributes& found) {
       auto* const sequence = static_cast<DcmSequenceOfItems*>(element);
       if (sequence->card() == 1) collect(*sequence->getItem(0), false, found);
     }
+  }
+}
+
+// The library does not know the Japanese sets that have two bytes for a letter.
+bool is_japanese(const OFString& character_sets) {
+  return character_sets.find("IR 87") != OFString_npos || character_sets.find("IR 159") != OFString_npos;
+}
+
+bool decode_japanese(DcmDataset& texts) {
+  const std::unique_ptr<void, int (*)(iconv_t)> decoder(iconv_open("UTF-8", "ISO-2022-JP-2"), iconv_close);
+  for (unsigned long i = 0; i < texts.card(); ++i) {
+    char* text = nullptr;
+    if (texts.getElement(i)->getString(text).bad() || !text) continue;
+    size_t left = strlen(text), room = 4 * left;
+    std::string decoded(room, '\0');
+    char* end = decoded.data();
+    if (iconv(decoder.get(), &text, &left, &end, &room) == static_cast<size_t>(-1)) return false;
+    decoded.resize(decoded.size() - room);
+    texts.getElement(i)->putString(decoded.c_str());
+  }
+  return texts.putAndInsertString(DCM_SpecificCharacterSet, "ISO_IR 192").good();
+}
+
+// Texts become ISO 8859-1, as the program's are, or UTF-8 when they have other letters.
+void unify_texts(DcmDataset& dataset) {
+  OFString stored;
+  dataset.findAndGetOFStringArray(DCM_SpecificCharacterSet, stored);
+  if (stored.empty() || stored == "ISO_IR 100") return;
+  for (const char* const wanted : {"ISO_IR 100", "ISO_IR 192"}) {
+    DcmDataset texts;  // a copy: some have been converted already when one cannot be
+    for (unsigned long i = 0; i < dataset.card(); ++i) {
+      DcmElement* const element = dataset.getElement(i);
+      if (element->isLeaf() && element->isAffectedBySpecificCharacterSet())
+        texts.insert(static_cast<DcmElement*>(element->clone()));
+    }
+    if (is_japanese(stored) ? !decode_japanese(texts)
+                            : texts.convertCharacterSet(stored, wanted, 0, OFTrue).bad())
+      continue;
+    while (texts.card() > 0) dataset.insert(texts.remove(0ul), OFTrue);
+    return;
   }
 }
 
@@ -309,6 +352,7 @@ void dicom_file::write_comments(FILE* output, const frame_stack& stack) {
   const auto write = [&](const std::string& key, const std::string& value) {
     write_comment_maxlen(output, 256, "", key.c_str(), value.c_str());
   };
+  unify_texts(*dataset_);
   attributes shared;
   collect(*dataset_, false, shared);
   DcmItem* groups = nullptr;

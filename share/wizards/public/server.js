@@ -1,12 +1,17 @@
-// What pages ask the server. Its texts are ISO 8859-1.
+// What pages ask the server. Its texts are ISO 8859-1, but letters which that lacks are UTF-8, and so are the
+// names of files.
 
-const bytes = text => Uint8Array.from(text, character => Math.min(character.charCodeAt(0), 255));
+const bytes = text => Uint8Array.from(Array.from(text).flatMap(letter =>
+  letter <= "\xff" ? letter.charCodeAt(0) : Array.from(new TextEncoder().encode(letter))));
+const utf8 = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g;
+const readable = data => Array.from(new Uint8Array(data), byte => String.fromCharCode(byte)).join("")
+  .replace(utf8, letter => new TextDecoder().decode(bytes(letter)));
 export const escaped = text => Array.from(bytes(text), byte => "%" + byte.toString(16).padStart(2, "0")).join("");
 
 async function ask(address, options) {
   const reply = await fetch(address, options);
   if (reply.status >= 500) throw new Error(reply.statusText);  // a proxy, for a program that does not answer
-  return {status: reply.status, text: new TextDecoder("iso-8859-1").decode(await reply.arrayBuffer())};
+  return {status: reply.status, text: readable(await reply.arrayBuffer())};
 }
 
 // Runs command lines one after the other; they share their variables. Gives the reply to each, or null when
