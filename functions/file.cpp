@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "core/character_sets.h"
 #include "core/descriptor.h"
 #include "core/log.h"
 #include "core/paths.h"
@@ -22,11 +23,11 @@
 #include "net/form_post.h"
 #include "net/server.h"
 
-static int32_t change_directory(const char* path) { return chdir(path); }
-static int32_t remove_directory(const char* path) { return rmdir(path); }
+static int32_t change_directory(const char* path) { return chdir(name_on_disk(path).c_str()); }
+static int32_t remove_directory(const char* path) { return rmdir(name_on_disk(path).c_str()); }
 
 static int32_t make_directory(const char* path, std::optional<int32_t> mode) {
-  return mkdir(path, static_cast<mode_t>(mode.value_or(0777)));
+  return mkdir(name_on_disk(path).c_str(), static_cast<mode_t>(mode.value_or(0777)));
 }
 
 static std::optional<std::string> working_directory() {
@@ -37,13 +38,13 @@ static std::optional<std::string> working_directory() {
 
 static std::string_view directory_of(std::string_view path) { return path.substr(0, path.rfind('/')); }
 
-static int32_t exists(const char* path) { return access(path, F_OK) == 0; }
+static int32_t exists(const char* path) { return access(name_on_disk(path).c_str(), F_OK) == 0; }
 
 // A question to the file's status; -1 when it cannot be examined.
 template <auto Question>
 static int64_t examine(const char* path) {
   struct stat status;
-  return stat(path, &status) == 0 ? Question(status) : -1;
+  return stat(name_on_disk(path).c_str(), &status) == 0 ? Question(status) : -1;
 }
 
 static int64_t is_directory(const struct stat& status) { return S_ISDIR(status.st_mode); }
@@ -51,18 +52,18 @@ static int64_t size_in_bytes(const struct stat& status) { return status.st_size;
 static int64_t modification_time(const struct stat& status) { return status.st_mtime; }
 static int64_t age(const struct stat& status) { return time(nullptr) - status.st_mtime; }
 
-static int32_t remove_file(const char* path) { return unlink(path); }
+static int32_t remove_file(const char* path) { return unlink(name_on_disk(path).c_str()); }
 
 template <int (*Function)(const char*, const char*)>
 static int32_t on_two_paths(const char* from, const char* to) {
-  return Function(from, to);
+  return Function(name_on_disk(from).c_str(), name_on_disk(to).c_str());
 }
 
 static int is_listed(const dirent* entry) { return entry->d_name[0] != '.'; }
 
 static varentry* list_directory(func_call& call, const char* path) {
   dirent** found = nullptr;
-  const int count = scandir(path, &found, is_listed, alphasort);
+  const int count = scandir(name_on_disk(path).c_str(), &found, is_listed, alphasort);
   if (count < 0) return nullptr;
   std::vector<std::string> names;
   for (int i = 0; i < count; ++i) {
@@ -133,7 +134,7 @@ static varentry* open_file(func_call& call, const char* path, std::string_view f
   if (has(flags, 'e')) how |= O_EXCL;
   if (has(flags, 't')) how |= O_TRUNC;
   if (has(flags, 'a')) how |= O_APPEND;
-  const int descriptor = open_path(path, how, static_cast<mode_t>(mode.value_or(0666)));
+  const int descriptor = open_path(name_on_disk(path).c_str(), how, static_cast<mode_t>(mode.value_or(0666)));
   return descriptor < 0 ? nullptr : file_object(call, {{"fd", descriptor}});
 }
 

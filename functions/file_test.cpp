@@ -41,6 +41,8 @@ TEST_CASE("paths and directories") {
       {"$file.mkdir($dir+sub)", "0"},
       {"$file.mkdir($dir+sub)", "-1"},
       {"$file.rename($dir+\"lines.txt\",$dir+b)", "0"},
+      {"$file.mkdir($dir+\"S\xfc\xdf\")", "0"},  // ISO 8859-1, as clients write it
+      {"$file.rmdir($dir+\"Süß\")", "0"},
       {"$file.symlink(b,$dir+a)", "0"},
       {"$file.link($dir+b,$dir+\".hidden\")", "0"},
       {"$file.scandir($dir).size", "3"},
