@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "core/waitbar.h"
@@ -181,9 +182,9 @@ void describe_result(voxelfield* result, const voxelfield& source, int axis, con
 }
 
 void forget_greys(volume_metadata* store) {
-  for (const char* name : {"Dicom/(0028,1050)*", "Dicom/(0028,1051)*", "Dicom/(0028,1052)*",
-                           "Dicom/(0028,1053)*", "Dicom/(0028,1054)*"}) {
-    volume_metadata_erase_var(store, name);
+  for (const char* attribute : {"(0028,1050)", "(0028,1051)", "(0028,1052)", "(0028,1053)", "(0028,1054)"}) {
+    for (const char* prefix : {"Dicom/", "**Dicom/"})
+      volume_metadata_erase_var(store, (std::string(prefix) + attribute + "*").c_str());
   }
   const volume_metadata none;
   store->hu_factor = none.hu_factor;

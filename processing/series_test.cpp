@@ -11,6 +11,7 @@
 #include "processing/linear_model.h"
 #include "processing/tensor.h"
 #include "volume/field_testing.h"
+#include "volume/join.h"
 #include "volume/placement.h"
 #include "volume/volume_testing.h"
 
@@ -247,9 +248,10 @@ TEST_CASE("results stand for what is computed of the numbers, not of how they ar
     voxelfield* const result = result_for(*source, 3, 1);
     const ef_vector end = result->size;
     voxel_grey_collapse(result, &ef_vector_null, &end, source, 3, c.mode, 0, 1, c.mode == 7 ? 0 : 1, 0, 0);
-    const volume_metadata& store = *result->metadata;
-    const double grey = voxel_at(result, ef_vector_null).norm;
-    CHECK((store.hu_factor != 0 ? store.hu_factor * grey + store.hu_offset : grey) == c.number);
+    for (const bool joined : {false, true}) {
+      if (joined) volume_follow_metadata(result);
+      CHECK(volume_scale(*result).number(voxel_at(result, ef_vector_null).norm) == c.number);
+    }
     voxelfield_destroy(result);
   }
 }

@@ -172,6 +172,11 @@ void volume_follow_metadata_in_place(voxelfield* volume) {
   std::copy_n(before.physicalsize, 3, store.physicalsize);
   std::copy_n(before.physicalsize_unit, sizeof before.physicalsize_unit, store.physicalsize_unit);
   std::copy_n(before.physicalsize_for, sizeof before.physicalsize_for, store.physicalsize_for);
+  if (!(volume->flags & VOL_NOTLOADED)) {
+    store.hu_factor = before.hu_factor;
+    store.hu_offset = before.hu_offset;
+    std::copy_n(before.hu_unit, sizeof before.hu_unit, store.hu_unit);
+  }
   voxelfield_checkphysicalsize(volume);
 }
 

@@ -18,5 +18,6 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
 // What the metadata of a volume that was put together say about placement and grey values. Without a word
 // from DICOM it keeps what it has.
 void volume_follow_metadata(voxelfield* volume);
-// Only about grey values: the volume may have been cut, moved, turned or resampled since, and stays there.
+// Only how to show it: the volume may have been cut, moved, turned or resampled since, and stays there. Its
+// grey values stand for what they stood for, once there are any.
 void volume_follow_metadata_in_place(voxelfield* volume);
