@@ -487,6 +487,13 @@ def main():
             reply = line.command(f"! generic/view/{macro} NOSUCH")
             check(reply[-1].endswith(" rc=1.") and picture_now() == show("VR", "mode"), f"{macro}: {reply}")
 
+        # Greys that are multiplied look as before.
+        line.command(f"LOAD {folder}/vessel.nii")
+        before = brightness(show("axial"), 0.5, 0.3)
+        line.command("MARKGG_MULT 10")
+        after = brightness(show("axial"), 0.5, 0.3)
+        check(60 < before < 180 and abs(after - before) < 10, f"greys of {before} became {after}")
+
         # Videos lie on the volume's x-y plane and hang upright; slices are seen from the feet again afterwards.
         for kind, right, down in (("ffmpeg", "x+", "y+"), ("Greyplane", "x-", "y-")):
             line.command(f"! generic/view/type {kind}")
