@@ -446,11 +446,12 @@ def main():
         line.command(f"LOAD {folder}/numbered.nii")
         check(brightness(show("axial"), 0.5, 0.5) > 60, "a label passes for the ground")
 
-        # Of a few specks the slice through the brightest one shows, not that between them.
-        with open(f"{folder}/specks.nii", "wb") as file:
-            file.write(nifti(40, lambda x, y, z: {(8, 8, 8): 500, (32, 32, 32): 900}.get((x // 3 * 3 + 2, y // 3 * 3 + 2, z // 3 * 3 + 2), 0)))
-        line.command(f"LOAD {folder}/specks.nii")
-        check(max(map(max, show("axial"))) > 150, "a slice between specks")
+        # Of a few specks a slice through one shows, not that between them.
+        for brightest in 500, 900:
+            with open(f"{folder}/specks.nii", "wb") as file:
+                file.write(nifti(40, lambda x, y, z: {(2, 2, 2): 500, (10, 10, 10): brightest}.get((x // 3, y // 3, z // 3), 0)))
+            line.command(f"LOAD {folder}/specks.nii")
+            check(max(map(max, show("axial"))) > 150, "a slice between specks")
 
         # A scan whose voxels were repeated holds no labels.
         with open(f"{folder}/repeated.nii", "wb") as file:
