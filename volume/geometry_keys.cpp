@@ -105,6 +105,7 @@ class dicom_geometry {
 
   // Returns whether the attributes tell the directions of rows and columns.
   bool read();
+  void read_grey_unit(char (&unit)[sizeof volume_metadata::hu_unit]) const;
   bool has_slice_direction() const { return has_slice_direction_; }
 
  private:
@@ -116,7 +117,7 @@ class dicom_geometry {
   void read_positions();
   void read_directions();
   void read_greys();
-  const char* grey_unit() const;
+  const char* usual_grey_unit() const;
 
   voxelfield& volume_;
   volume_metadata& store_;
@@ -229,7 +230,7 @@ void dicom_geometry::read_directions() {
 }
 
 // Hounsfield units are for the ordinary pictures of a CT, not for derived ones or overviews.
-const char* dicom_geometry::grey_unit() const {
+const char* dicom_geometry::usual_grey_unit() const {
   const char* modality = text("(0008,0060)");
   if (!modality || strcmp(modality, "CT") != 0) return "US";
   const char* frame_type = text("(0008,9007)");
@@ -240,11 +241,15 @@ const char* dicom_geometry::grey_unit() const {
   return part && strncmp(part + 1, "LOCALIZER", 9) == 0 ? "US" : "HU";
 }
 
+void dicom_geometry::read_grey_unit(char (&unit)[sizeof volume_metadata::hu_unit]) const {
+  write_word(usual_grey_unit(), unit);
+  for (const char* attribute : {"(0028,1054)", "(0054,1001)"}) read_word(text(attribute), unit);
+}
+
 void dicom_geometry::read_greys() {
   numbers("(0028,1052)", {&store_.hu_offset, 1});
   numbers("(0028,1053)", {&store_.hu_factor, 1});
-  write_word(grey_unit(), store_.hu_unit);
-  for (const char* attribute : {"(0028,1054)", "(0054,1001)"}) read_word(text(attribute), store_.hu_unit);
+  read_grey_unit(store_.hu_unit);
 
   const char* interpretation = text("(0028,0004)");
   volume_.flags &= ~VOL_INVERTED;
@@ -389,6 +394,10 @@ int voxel_settovars(voxelfield* volume) {
     volume_metadata_erase_var(store, "Image/Colours");
   set_attribute("Dicom/(0028,1052)", "RescaleIntercept", text_of("", &store->hu_offset, 1));
   set_attribute("Dicom/(0028,1053)", "RescaleSlope", text_of("", &store->hu_factor, 1));
+  char told[sizeof store->hu_unit];
+  dicom_geometry(*volume).read_grey_unit(told);
+  if (strcmp(told, store->hu_unit) != 0)  // scripts and maps count in units of their own
+    set_attribute("Dicom/(0054,1001)", "Units", '"' + std::string(store->hu_unit) + '"');
   if (tells_sides(store))  // else they would be made up
     set_attribute("Dicom/(0020,0037)", "ImageOrientationPatient", text_of("\\", volume->orientation, 6));
   return 0;

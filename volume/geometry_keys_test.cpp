@@ -217,6 +217,7 @@ TEST_CASE("geometry survives its keys") {
   const std::string uid(64, '1');
   uid.copy(g.volume.FrameOfReference, 64);
   g.store.hu_factor = 3;
+  std::string("g / ml").copy(g.store.hu_unit, sizeof g.store.hu_unit);
   CHECK(voxel_settovars(&g.volume) == 0);
   CHECK(g.value("Voxel/Physicalsize") == "-");
   CHECK(g.value("Image/Physicalsize") == "0.500000 0.750000 4.000000");
@@ -232,5 +233,6 @@ TEST_CASE("geometry survives its keys") {
   CHECK(copy.text(copy.volume.offset, 3) == "1 -2 3.5");
   CHECK(copy.text(copy.volume.orientation, 9) == g.text(g.volume.orientation, 9));
   CHECK(copy.text(&copy.store.hu_factor, 1) == "3");
+  CHECK(std::string(copy.store.hu_unit) == "g / ml");
   CHECK(copy.volume.FrameOfReference == uid);
 }
