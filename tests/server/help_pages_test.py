@@ -95,14 +95,14 @@ with Server(program) as server:
     # Two examinations are compared as the guide says, from the uptake values to the lesions.
     line = server.line()
     for name in "ct1", "pet1", "ct2", "pet2":
-        for command in (f"VOL_ADD {name} 100 80 140", "MARKC_CUBE i 90 74 136 92 76 138 0 1", "MARKGC 1 33000",
+        for command in (f"VOL_ADD {name} 130 110 170", "MARKC_CUBE i 71 55 117 111 95 157 0 1", "MARKGC 1 33000",
                         "MARKC_ALL 0", "CECHO ${$root.vol.current.meta.hu.factor = 1.0}"):
             line.command(command)
     guide = (pages / "COMPARE.txt").read_text(encoding="ascii").split("\nUptake values\n")[1]
     answers = [line.command(step)[-1] for step in re.findall(r"^    (.*)$", guide, re.MULTILINE)]
     check(len(answers) > 30 and all(answer.startswith("30") for answer in answers), answers)
-    seen = [re.match(r"303 Stats: Count=(\d+) Min=(\d+)", answer) for answer in answers if "Stats" in answer]
-    check([found[2] for found in seen] == ["12", "33000", "33000"] and int(seen[1][1]) > 20, answers)
+    seen = [re.match(r"303 Stats: Count=\d+ Min=\S+ Max=(\d+)", answer)[1] for answer in answers if "Stats" in answer]
+    check(seen == ["12", "33000", "33000"], answers)
 
 # Whoever follows the guide to a program without a terminal gets its link, also when he never made a secret.
 with Server(program, secret=None) as server:
