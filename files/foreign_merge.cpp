@@ -70,7 +70,8 @@ std::optional<affine_map> way_in_scan(const voxelfield& volume, const voxelfield
 std::optional<affine_map> way_between(const voxelfield& volume, const voxelfield& other) {
   if (!volume_has_sides(volume) || !volume_has_sides(other)) return {};
   if (const auto in_scan = way_in_scan(volume, other)) return in_scan;
-  if (vector_of(other.offset) == vector3{0, 0, 0}) return {};  // written by programs that know no place
+  const vector3 told = world_to_patient(other)(vector_of(other.offset));
+  if (length(told) < 1e-5) return {};  // written by programs that know no place
   return way_in_patient(volume, other);
 }
 

@@ -237,6 +237,13 @@ with Server(sys.argv[1]) as server:
     run("SAVECLASS now")
     check((work / "now").read_bytes().endswith(bytes([0] * 20 + CLASS[20:])), "labels of a part")
     run("MERGECLASS beside.nii", "504 Error: File not found or unreadable.")
+    # ...in the volume's order when they begin at 0 0 0, as those of programs do that know no place...
+    nowhere = header.copy()
+    struct.pack_into("<12f", nowhere, 280, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0)
+    (work / "nowhere.nii").write_bytes(nowhere + struct.pack(f"<{COUNT}i", *CLASS))
+    run("MERGECLASS nowhere.nii")
+    run("SAVECLASS now")
+    check((work / "now").read_bytes().endswith(bytes(CLASS)), "labels without a place")
     # ...of a scan with a tilted gantry, for which some programs write longer steps from the same first voxel...
     tilted = header.copy()
     struct.pack_into("<3h", tilted, 42, 1, COUNT, 1)
