@@ -67,6 +67,12 @@ def phantom(x, y, z):
     return max(0, min(1000, int(500 * (17 - ((x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2) ** 0.5))))
 
 
+# Muscles below fat, which is a little darker than matter on average.
+def layers(x, y, z):
+    radius = ((x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2) ** 0.5
+    return 0 if radius > 18 else (900 if radius > 13 else 1050) + (31 * x + 17 * y + 7 * z) % 50
+
+
 # A brain with more here and less there than on average, around which there is nothing.
 def signed_map(x, y, z):
     inside = (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 225
@@ -417,6 +423,14 @@ def main():
         show("Grey", "type")
         for mode in "Gradient", "GaussInt":
             check(brightness(show(mode, "mode"), 0.5, 0.5) > 60, f"{mode}: no surface")
+        # It is that of all matter, as in the first picture.
+        with open(f"{folder}/layers.nii", "wb") as file:
+            file.write(nifti(40, layers))
+        line.command(f"LOAD {folder}/layers.nii")
+        whole = width(show("body"))
+        for mode in "Gradient", "GaussInt":
+            seen = width(show(mode, "mode"))
+            check(abs(seen - whole) < 0.1 * whole, f"{mode}: {seen} pixels of a body with {whole}")
         # So do those of a series.
         for command in ("VOL_ADD series 40 40 40 2", "MARKC_SPHERE i 20 20 20 10 10 10 0 1", "MARKGC_NOISE 200 400 1", "MARKCC 1 0"):
             line.command(command)
