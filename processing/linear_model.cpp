@@ -178,5 +178,6 @@ int64_t voxel_grey_collapse_glm(voxelfield* out, const ef_vector* from, const ef
   meta.hu_factor = 1 / steps;
   meta.hu_offset = -kind->zero / steps;
   snprintf(meta.hu_unit, sizeof meta.hu_unit, "%s", kind->unit);
+  volume_metadata_set_var(&meta, "Dicom/(0028,1054)RescaleType", kind->unit, nullptr);  // for files
   return count;
 }

@@ -492,6 +492,15 @@ def main():
         picture = show("Gradient", "mode")
         check(value(line, "$root.scan.map") == "1" and 0 < width(picture) < 150, f"{width(picture)} pixels of a map")
 
+        # Those of linear models have noise where there is no activity.
+        with open(f"{folder}/design", "w") as file:
+            file.write(10 * "1 0\n1 1\n")
+        for command in ("VOL_ADD noise 40 40 20", "MARKGC_NOISE -s 1 100 500", "FIELD_ADD design f64 2 2 20",
+                        f"FIELD_LOAD_ASCII design {folder}/design", "VOL_GLM . activity z design 1"):
+            check(line.command(command)[0][:2] == "30", command)
+        show("axial")
+        check(value(line, "$root.scan.map") == "1", "noise passes for a scan")
+
         # Between two labels no others show.
         line.command(f"LOAD {folder}/labels.nii")
         show("body")
