@@ -124,6 +124,14 @@ int volume_move(voxelfield* volume, const double* vector) {
   return 0;
 }
 
+// For commands, which turn a volume as a whole: the middle of its first voxel, which files tell, turns with it.
+static void turn_with_place(voxelfield* volume) {
+  double told[3];
+  transform(volume->w2v, volume->patient_shift, told);
+  volume_turned(volume);
+  if (!volume->has_orientation) transform(volume->v2w, told, volume->patient_shift);
+}
+
 // The voxel that lies at the centre stays there.
 void volume_turn_by(voxelfield* volume, const double* centre, const double* turn) {
   double inverse[9], from_origin[3], voxel[3], turned[9], moved[3];
@@ -132,7 +140,7 @@ void volume_turn_by(voxelfield* volume, const double* centre, const double* turn
   transform(inverse, from_origin, voxel);
   matrix_mult(3, 3, volume->turn, 3, 3, turn, turned);
   std::copy_n(turned, 9, volume->turn);
-  volume_turned(volume);
+  turn_with_place(volume);
   transform(volume->v2w, voxel, moved);
   for (int i = 0; i < 3; ++i) volume->offset[i] = centre[i] - moved[i];
 }
@@ -156,7 +164,7 @@ void volume_transform(voxelfield* volume, const affine_map& map) {
   volume->offset[0] = offset.x;
   volume->offset[1] = offset.y;
   volume->offset[2] = offset.z;
-  volume_turned(volume);
+  turn_with_place(volume);
   volume->changed |= VOLUME_CHANGED;
 }
 
