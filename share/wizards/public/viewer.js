@@ -80,7 +80,7 @@ function followSize() {
 
 let asked = null;  // the kind of picture that is not there yet
 let moved = 0, aimed = 0;  // when the last picture came, and when the page last knew where the camera stands
-let caught = null;  // a promise while it asks for that
+let caught = null;  // what the hand did while the page asks for that
 
 function aim() {
   aimed = performance.now();
@@ -91,10 +91,27 @@ function aim() {
 
 // The hand would move what was there before.
 function look() {
-  if (asked) return;
+  if (!asked) aim();
+}
+
+// Does what the hand does to the camera.
+function steer(change) {
+  if (caught) {
+    caught.push(change);
+    return;
+  }
+  if (camera.flat || asked || moved - aimed < 1000) {
+    change();
+    look();
+    return;
+  }
   // Pictures that go on coming are those of a flight. The hand takes hold of it where it is now.
-  if (moved - aimed > 1000) caught ??= view.inTurn(refresh).catch(() => {}).finally(() => caught = null);
-  else aim();
+  caught = [change];
+  view.inTurn(refresh).catch(() => {}).then(() => {
+    for (const each of caught) each();
+    caught = null;
+    look();
+  });
 }
 
 // As the program's own window does it.
@@ -119,13 +136,12 @@ const countSlices = notches();
 function turn(right, down, factor = 1) {
   const angle = factor * Math.PI / Math.min(canvas.clientWidth, canvas.clientHeight);
   camera.turn(right * angle, down * angle);
-  look();
 }
 
 const gestures = {
   drag(x, y) {
     if (camera.flat) return gestures.move(x, y);
-    turn(x, y, camera.inside ? -camera.zoom / 180 : 1);  // what is seen follows the hand
+    steer(() => turn(x, y, camera.inside ? -camera.zoom / 180 : 1));  // what is seen follows the hand
   },
   stroke(x, y) {
     if (camera.flat) scroll(countSlices(3 * y));
@@ -141,17 +157,14 @@ const gestures = {
     limitWindow();
   },
   move(x, y) {
-    camera.move(x, y, canvas.clientHeight);
-    look();
+    steer(() => camera.move(x, y, canvas.clientHeight));
   },
   magnify(factor, x, y) {
-    camera.magnify(factor, x, y, canvas.clientHeight);
-    look();
+    steer(() => camera.magnify(factor, x, y, canvas.clientHeight));
   },
   roll(angle) {
     if (camera.flat) return;
-    camera.roll(angle);
-    look();
+    steer(() => camera.roll(angle));
   },
   wheel(distance, x, y) {
     if (camera.flat) scroll(countSlices(distance));
@@ -159,7 +172,7 @@ const gestures = {
   },
   step(right, down) {
     if (camera.flat) scroll(right + down);
-    else turn(20 * right, 20 * down);
+    else steer(() => turn(20 * right, 20 * down));
   },
   point(x, y) {
     pointer = [x, y];
