@@ -332,6 +332,13 @@ std::string series_name(const voxelfield& slice) {
   return name;
 }
 
+// For the log, which may tell of hundreds of scans with series of the same name.
+std::string series_and_folder(const voxelfield& slice) {
+  const std::string path = text_of(slice, "Data/Path");
+  const size_t end = path.rfind('/');
+  return series_name(slice) + (end == path.npos ? "" : " in " + path.substr(0, end));
+}
+
 void tell_of_gaps(const slice_stack& stack, const char* series) {
   if (stack.missing > 0) {
     debug_printf(log_system, LOG_SEV_WARNING, "%d slices of series %s are missing.\n", stack.missing, series);
@@ -371,7 +378,7 @@ voxelfield* make_volume(const slice_stack& stack, const std::vector<voxelfield*>
     members.push_back(slices[slice]);
   }
   const std::string name = series_name(*members[0]);
-  tell_of_gaps(stack, name.c_str());
+  tell_of_gaps(stack, series_and_folder(*members[0]).c_str());
   voxelfield* const volume = volumes_stack(name.c_str(), members);
   if (!volume) volumes_destroy(members);
   if (!volume || load_all_slices(volume, unread) == 0) return volume;
@@ -499,7 +506,7 @@ class file_loader {
         report(first);
         continue;
       }
-      faults_.uneven |= tell_of_tilt(*volume, series_name(*volume).c_str()) || !stack.even;
+      faults_.uneven |= tell_of_tilt(*volume, series_and_folder(*volume).c_str()) || !stack.even;
       consider(volume, named, study);
     }
     if (!shown_) return;

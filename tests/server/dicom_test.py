@@ -256,7 +256,7 @@ def test_gap(folder):
         check(greys(line, folder / "grey") == volume(range(3)), "values")
         check(numbers(line, "$root.vol[current].scale.z") == [2.5], "spacing")
         check(value(line, "$root.vol.length()") == "5", "two volumes beside three links")
-        check("has a gap" in server.error_text(), "the log tells of it")
+        check(f" in {folder} has a gap" in server.error_text(), "the log tells of it, and where")
         partly = "303 O.K. File loaded. Parts are missing; the log tells which."
         check(line.command(f"$status = LOAD -R {folder}") == [partly], "and so does the answer")
         check(value(line, "$status") == "1", "and the result, which is all that scripts see")
@@ -285,6 +285,7 @@ def test_measures(folder):
                 write_slice(folder / name / f"{z}.dcm", z, g0020_0032=[-20 + place * step for step in normal])
             check(line.command(f"$status = LOAD -R {folder}/{name}") == [answer], name)
             check(value(line, "$status") == result, f"{name}: the result")
+        check(f" in {folder}/tilted were taken" in server.error_text(), "the log tells where")
         check("volumes are measured 4.4 % too large" in server.error_text(), "how much")
 
 
