@@ -449,7 +449,8 @@ def without_volume(binary):
         check("Cannot load nosuch.nii" in browser.run("document.querySelector('header p').textContent"), "the page says why")
         # Once the picture has come to rest the page looks again.
         browser.run("new Promise(done => new MutationObserver(() => done()).observe(document.querySelector('h1'), {childList: true}))")
-        (server.work / "größer łódź.nii").write_bytes(nifti(24, ball))
+        for name in "größer łódź.nii", "ball.nii":
+            (server.work / name).write_bytes(nifti(24, ball))
         browser.run("document.querySelector('textarea').focus()")
         browser.type('LOAD "größer łódź.nii"')
         browser.press("Enter", 13)
