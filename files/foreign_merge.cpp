@@ -1,13 +1,16 @@
 // Merging volumes of other programs by place. Their voxels often run otherwise: DICOM has the front first,
 // most NIfTI files the back. Labels may cover a part of the scan only, or have larger voxels.
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <list>
+#include <mutex>
 #include <optional>
-#include <vector>
 
+#include "core/file_numbers.h"
 #include "core/grey_scale.h"
 #include "core/matrix.h"
+#include "core/parallel.h"
 #include "files/field_merge.h"
 #include "files/standard_planes.h"
 #include "files/table.h"
@@ -96,25 +99,39 @@ int read_foreign(volume_source& source, const char* path, const voxelfield& volu
   return 0;
 }
 
+// What a merge has met.
+struct merged_values {
+  bool any = false;               // else the volumes lie beside each other
+  int least = INT_MAX, most = 0;  // of those that were taken
+
+  void add(const merged_values& more) {
+    any |= more.any;
+    least = std::min(least, more.least);
+    most = std::max(most, more.most);
+  }
+};
+
 // Each voxel gets the nearest one of the other volume, unless its class is protected; those beside that stay.
-// False when all do.
-template <class T, class Combine>
-bool merge_nearest(const voxels<T>& from, const affine_map& way, const voxels<T>& to, const uint8_t* classes,
-                   Combine combine) {
+// All is taken by value: what bytes are written to might be any of it else, and be read again for each voxel.
+template <class From, class To, class Combine>
+merged_values merge_slices(const voxels<From> from, const affine_map way, const voxels<To> to,
+                           const uint8_t* classes, const Combine combine, int64_t first, int64_t last) {
   const vector3 half = {0.4999, 0.4999, 0.4999};  // noise must not decide where two are equally near
   const vector3 step = way.turn({1, 0, 0});
   const auto inside = [](double place, int size) { return place >= 0 && place < size; };
-  bool merged = false;
-  size_t voxel = 0;
-  for (int z = 0; z < to.depth; ++z) {
+  merged_values merged;
+  size_t voxel = first * to.slice_size();
+  for (int64_t z = first; z < last; ++z) {
     for (int y = 0; y < to.height; ++y) {
       const vector3 start = way({0, static_cast<double>(y), static_cast<double>(z)}) + half;
       for (int x = 0; x < to.width; ++x, ++voxel) {
         const vector3 at = start + x * step;
         if (!inside(at.x, from.width) || !inside(at.y, from.height) || !inside(at.z, from.depth)) continue;
-        merged = true;
+        merged.any = true;
         if (is_protected(classes, voxel)) continue;
-        const T value = from(static_cast<int>(at.x), static_cast<int>(at.y), static_cast<int>(at.z));
+        const From value = from(static_cast<int>(at.x), static_cast<int>(at.y), static_cast<int>(at.z));
+        merged.least = std::min<int>(merged.least, value);
+        merged.most = std::max<int>(merged.most, value);
         to.data[voxel] = combine(to.data[voxel], value);
       }
     }
@@ -122,17 +139,17 @@ bool merge_nearest(const voxels<T>& from, const affine_map& way, const voxels<T>
   return merged;
 }
 
-// The classes that the grey values of a label map stand for; empty when they are others than 0 to 255.
-std::vector<uint8_t> labels_of(voxelfield& map) {
-  const grey_scale scale = volume_scale(map);
-  const auto norm = volume_block<uint16_t>(&map, "Norm");
-  std::vector<uint8_t> labels(map.mult[2]);
-  for (size_t i = 0; i < labels.size(); ++i) {
-    const double label = std::round(scale.number(norm.data[i]));
-    if (!(label >= 0 && label <= 255)) return {};
-    labels[i] = static_cast<uint8_t>(label);
-  }
-  return labels;
+template <class From, class To, class Combine>
+merged_values merge_nearest(const voxels<From>& from, const affine_map& way, const voxels<To>& to,
+                            const uint8_t* classes, const Combine& combine) {
+  merged_values all;
+  std::mutex lock;
+  parallel_slabs(to.depth, [&](int64_t first, int64_t last, int) {
+    const merged_values part = merge_slices(from, way, to, classes, combine, first, last);
+    const std::lock_guard guard(lock);
+    all.add(part);
+  });
+  return all;
 }
 
 }  // namespace
@@ -145,15 +162,19 @@ int merge_foreign_labels(volume_source& source, const char* path, int rule) {
   foreign_volume map;
   const int result = read_foreign(source, path, *curvoxelfield, &map);
   if (result != 0) return result;
-  std::vector<uint8_t> labels = labels_of(map.get());
-  if (labels.empty())
+  const number_range labels = volume_numbers(map.get());
+  if (map.get().type & VOL_WITHOUT_GREYS || labels.lowest < -0.5 || labels.highest >= 255.5)
     return refuse(FILE_BAD_FORMAT, "%s has labels that are no classes from 0 to 255.\n", path);
-  const ef_vector& size = map.get().size;
-  const voxels<uint8_t> from = {labels.data(), size[0], size[1], size[2]}, to = first_block<uint8_t>(*field);
-  bool merged = false;
-  with_merge_rule<uint8_t>(
-      rule, [&](auto combine) { merged = merge_nearest(from, map.way, to, to.data, combine); });
-  if (!merged) return refuse(FILE_OTHER_SIZE, "%s lies beside the volume.\n", path);
+  const auto from = volume_block<uint16_t>(&map.get(), "Norm");
+  const auto to = first_block<uint8_t>(*field);
+  merged_values merged;
+  with_merge_rule<uint8_t>(rule, [&](auto combine) {
+    merged = merge_nearest(from, map.way, to, to.data,
+                           [combine, scale = volume_scale(map.get())](uint8_t current, uint16_t grey) {
+                             return combine(current, static_cast<uint8_t>(scale.number(grey) + 0.5));
+                           });
+  });
+  if (!merged.any) return refuse(FILE_OTHER_SIZE, "%s lies beside the volume.\n", path);
   field_merged(field);
   return 0;
 }
@@ -167,31 +188,27 @@ int merge_foreign_voxels(volume_source& source, const char* path, voxelfield* vo
     return refuse(FILE_BAD_FORMAT, "%s: Cannot merge colours with grey values.\n", path);
   const grey_scale from_scale = volume_scale(other.get()), to_scale = volume_scale(*volume);
   const grey_coder code(from_scale, to_scale);
-  bool merged = false;
-  uint16_t least = 65535, most = 0;
+  merged_values merged;
   for_each_block(*volume, [&](const ef_vector& position, size_t) {
     const auto from = volume_block<uint16_t>(&other.get(), "Norm", position);
     const auto to = volume_block<uint16_t>(volume, "Norm", position);
     const auto classes = volume_block<uint8_t>(volume, "Class", position);
     if (!from || !to) return;
-    merged |=
-        merge_nearest(from, other.way, to, colours ? nullptr : classes.data, [&](uint16_t, uint16_t grey) {
-          least = std::min(least, grey);
-          most = std::max(most, grey);
-          return code(grey);
-        });
+    merged.add(merge_nearest(from, other.way, to, colours ? nullptr : classes.data,
+                             [code](uint16_t, uint16_t grey) { return code(grey); }));
     if (colours && classes)
       merge_nearest(volume_block<uint8_t>(&other.get(), "Class", position), other.way, classes, nullptr,
                     [](uint8_t, uint8_t value) { return value; });
   });
-  if (!merged) return refuse(FILE_OTHER_SIZE, "%s lies beside the volume.\n", path);
+  if (!merged.any) return refuse(FILE_OTHER_SIZE, "%s lies beside the volume.\n", path);
   standard_planes(volume).mark_changed();
   volume->changed |= VOLUME_CHANGED;
   update_volume_object(volume);
-  const auto fits = [&](uint16_t grey) {
+  const auto fits = [&](int grey) {
     const double own = (from_scale.number(grey) - to_scale.intercept) / to_scale.slope;
     return own > -1 && own < largest_grey + 1;
   };
-  if (!colours && least <= most && !(fits(least) && fits(most))) return MERGED_CUT;
+  const bool taken = !colours && merged.least <= merged.most;
+  if (taken && !(fits(merged.least) && fits(merged.most))) return MERGED_CUT;
   return tell_of_lost_differences(other.get(), path) ? LOADED_COARSE : LOADED_VOLUME;
 }

@@ -6,10 +6,13 @@
 #include <cstring>
 #include <functional>
 #include <initializer_list>
+#include <mutex>
+#include <span>
 #include <string>
 
-#include "core/grey_scale.h"
+#include "core/file_numbers.h"
 #include "core/tokenise.h"
+#include "volume/field_storage.h"
 #include "volume/metadata_table.h"
 #include "volume/placement.h"
 
@@ -406,6 +409,29 @@ int voxel_settovars(voxelfield* volume) {
 grey_scale volume_scale(const voxelfield& volume) {
   return voxel_hasHU(&volume) ? grey_scale{volume.metadata->hu_factor, volume.metadata->hu_offset}
                               : grey_scale();
+}
+
+const extrafield* volume_greys(const voxelfield& volume) {
+  extrafield* fields = volume.fields;
+  const extrafield* const greys = extrafield_get_byname(&fields, "Norm");
+  return greys && greys->type == EF_U16 && greys->size == volume.size ? greys : nullptr;
+}
+
+number_range volume_numbers(const voxelfield& volume) {
+  const extrafield* const field = volume_greys(volume);
+  uint16_t least = UINT16_MAX, most = 0;
+  std::mutex lock;
+  for_each_run(*field, [&](size_t plane, size_t first, size_t count) {
+    const std::span greys(field->plane<uint16_t>(plane) + first, count);
+    uint16_t low = UINT16_MAX, high = 0;
+    for (const uint16_t grey : greys) low = std::min(low, grey), high = std::max(high, grey);
+    const std::lock_guard guard(lock);
+    least = std::min(least, low);
+    most = std::max(most, high);
+  });
+  const grey_scale scale = volume_scale(volume);
+  const auto [lowest, highest] = std::minmax({scale.number(least), scale.number(most)});
+  return {lowest, highest, scale.slope == 1 && scale.intercept == std::round(scale.intercept)};
 }
 
 void volume_set_scale(voxelfield* volume, const grey_scale& scale) {

@@ -4,12 +4,12 @@
 #include <array>
 #include <cmath>
 #include <functional>
-#include <mutex>
 #include <new>
 #include <optional>
 #include <utility>
 #include <vector>
 
+#include "core/file_numbers.h"
 #include "core/grey_scale.h"
 #include "core/paths.h"
 #include "volume/field_storage.h"
@@ -51,46 +51,31 @@ int move_into(voxelfield* target, voxelfield* member, const ef_vector& position)
 
 // ---- Grey values ----
 
-const extrafield* greys_of(voxelfield* volume) {
-  const extrafield* const field = extrafield_get_byname(&volume->fields, "Norm");
-  return field && field->type == EF_U16 && field->size == volume->size ? field : nullptr;
-}
-
 // Those of each scan may stand for numbers in a way of their own, as in every PET, or for themselves. Joined
 // ones need a common way; nothing when they have one. Placeholders get it when their slices are read.
 std::optional<grey_scale> shared_scale(std::span<voxelfield* const> members) {
-  std::vector<grey_scale> scales;
-  for (voxelfield* member : members) {
-    if (member->flags & VOL_NOTLOADED || member->type & VOL_WITHOUT_GREYS || !greys_of(member)) return {};
-    scales.push_back(volume_scale(*member));
+  const auto has_numbers = [](voxelfield* member) {
+    return !(member->flags & VOL_NOTLOADED) && !(member->type & VOL_WITHOUT_GREYS) && volume_greys(*member);
+  };
+  const auto differ = [](const voxelfield* a, const voxelfield* b) {
+    return volume_scale(*a) != volume_scale(*b);
+  };
+  if (!std::ranges::all_of(members, has_numbers) ||
+      std::ranges::adjacent_find(members, differ) == members.end())
+    return {};
+  number_range all = {HUGE_VAL, -HUGE_VAL};
+  for (const voxelfield* member : members) {
+    const number_range numbers = volume_numbers(*member);
+    all = {std::min(all.lowest, numbers.lowest), std::max(all.highest, numbers.highest),
+           all.whole && numbers.whole};
   }
-  if (std::ranges::adjacent_find(scales, std::not_equal_to()) == scales.end()) return {};
-  double lowest = HUGE_VAL, highest = -HUGE_VAL;
-  bool whole = true;
-  for (size_t i = 0; i < members.size(); ++i) {
-    const grey_scale& scale = scales[i];
-    const extrafield& field = *greys_of(members[i]);
-    whole &= scale.slope == 1 && scale.intercept == std::round(scale.intercept);
-    std::mutex lock;
-    for_each_run(field, [&](size_t plane, size_t first, size_t count) {
-      const uint16_t* const greys = field.plane<uint16_t>(plane) + first;
-      uint16_t least = greys[0], most = greys[0];
-      for (size_t k = 0; k < count; ++k) {
-        least = std::min(least, greys[k]);
-        most = std::max(most, greys[k]);
-      }
-      const std::lock_guard guard(lock);
-      lowest = std::min({lowest, scale.number(least), scale.number(most)});
-      highest = std::max({highest, scale.number(least), scale.number(most)});
-    });
-  }
-  return scale_for(lowest, highest, whole);
+  return scale_for(all.lowest, all.highest, all.whole);
 }
 
 // Of the part with that size at the position.
 void rescale(voxelfield* volume, const ef_vector& position, const ef_vector& size, const grey_scale& from,
              const grey_scale& to) {
-  const extrafield* const field = greys_of(volume);
+  const extrafield* const field = volume_greys(*volume);
   if (!field || from == to) return;
   const field_layout layout(*field);
   const size_t first_plane = layout.plane(position), first_element = layout.element(position);

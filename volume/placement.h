@@ -8,6 +8,7 @@
 #include "volume/voxelfield.h"
 
 struct grey_scale;
+struct number_range;
 
 ZT_API voxelfield* voxel_make_matrix(voxelfield* volume);  // after every change of scale or turn
 ZT_API void voxel_turn_matrix_init(voxelfield* volume);
@@ -81,6 +82,8 @@ ZT_API int voxel_hasHU(const voxelfield* volume);
 // The numbers that the grey values stand for: themselves, when the metadata say nothing.
 grey_scale volume_scale(const voxelfield& volume);
 void volume_set_scale(voxelfield* volume, const grey_scale& scale);  // of all slices
+const extrafield* volume_greys(const voxelfield& volume);  // null when a script's field is in their place
+number_range volume_numbers(const voxelfield& volume);     // of all its grey values
 ZT_API const char* voxel_HU_Unitname(const voxelfield* volume);
 // Of photographs, and of scans whose files do not tell where the patient lay, nobody knows the sides.
 ZT_API bool volume_has_sides(const voxelfield& volume);
