@@ -80,6 +80,7 @@ int tcp_cmd_script_output(cmdentry* row, cmd_context* context, char* args) {
   rc_set_int(context, -1500);
   command_call call(row, context, args, "(path)");
   const std::string path = call.file("path");
+  call.need_end();
   if (call.answered()) return 0;
   const int result = path == "-"   ? rc_set_outconn(nullptr, 0, 0, 0)
                      : path == "." ? rc_set_outconn("/dev/null", 1, O_WRONLY, 0)
