@@ -1,6 +1,7 @@
 #include "view/volumes_in_view.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "core/matrix.h"
@@ -23,6 +24,23 @@ affine_map voxel_to_world(const voxelfield& volume, const char* target) {
 
 affine_map world_to_voxel(const voxelfield& volume, const char* target) {
   return inverse(voxel_to_world(volume, target));
+}
+
+// From the middle of the first voxel to where files say that it is. Slices from DICOM files begin there with
+// its corner. Those of oblique ones lie elsewhere in the world.
+static vector3 way_to_place(const voxelfield& volume) {
+  const affine_map to_patient = world_to_patient(volume);
+  for (int i = 0; i < 9; ++i)
+    if (std::abs(to_patient.matrix[i] - (i % 4 == 0)) > 0.01) return {};
+  return to_patient(vector_of(volume.offset)) - voxel_to_world(volume)({0.5, 0.5, 0.5});
+}
+
+affine_map voxel_to_layer(const voxelfield& volume, const view& where) {
+  affine_map map = voxel_to_world(volume, view_get_FoR(&where));
+  const voxelfield* const lowest =
+      where.renderers ? renderer_get_defaultfield(where.renderers->instance) : nullptr;
+  if (lowest && lowest != &volume) map.offset = map.offset + way_to_place(volume) - way_to_place(*lowest);
+  return map;
 }
 
 int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform) {
