@@ -469,6 +469,17 @@ def without_volume(binary):
         browser.wait_for("document.querySelector('#readout').textContent.startsWith('7 ')")
         line.command("CECHO ${$root.renderer[$root.view.Main.getrenderer(0)].field = \"ball\"}")
         browser.wait_for("/^[5-9]\\d\\d   voxel/.test(document.querySelector('#readout').textContent)")
+        # Lines that were pasted together do as they say, however much room they take.
+        browser.run("""{
+          const input = document.querySelector('textarea');
+          input.focus();
+          input.value = 'VOL_SET ball\\n! generic/view/present coronal\\nUSLEEP 500000';
+          input.dispatchEvent(new Event('input'));
+        }""")
+        browser.run("new Promise(requestAnimationFrame).then(() => {})")
+        browser.press("Enter", 13)
+        browser.wait_for("document.querySelector('h1').textContent === 'ball'")
+        check(browser.run("document.querySelector('#kinds [value=coronal]').ariaPressed === 'true'"), "another kind of picture")
         errors = server.error_text()
         check("Cannot load nosuch.nii" in errors and "while parsing" not in errors, errors)
 
