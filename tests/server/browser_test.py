@@ -356,9 +356,6 @@ def share(browser, server):
     (before,) = numbers(line, black)
     browser.drag((400, 200), (400, 230), button="right")
     wait_until(lambda: numbers(line, black)[0] < before - 100, "the page does not darken the picture")
-    (before,) = numbers(line, black, "$root.global.pointer.mouse.rel.y = 30")[:1]
-    line.command("! generic/view/window")
-    check(numbers(line, black)[0] < before - 100, "the window does not darken the picture")
 
 
 def lying(browser, server):

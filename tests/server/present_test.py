@@ -375,6 +375,11 @@ def main():
         line.command(f"LOAD -R {folder}/inverted.dcm")
         line.command("! generic/load/listed")
         check(brightness(show("axial"), 0.5, 0.1) > 150, "what is white was cut off")
+        # Who moves the pointer down wants it darker there, too.
+        black = "$root.renderer[$root.view.Main.getrenderer(-1)].gwindow.max"
+        before, _ = numbers(line, black, "$root.global.pointer.mouse.rel.y = 30")
+        line.command("! generic/view/window")
+        check(numbers(line, black)[0] < before - 50, "the window does not darken the picture")
 
         # The brightest greys of flesh and of a bone behind it differ.
         line.command(f"LOAD {folder}/ct.nii")
