@@ -365,6 +365,24 @@ def test_dose(folder):
         check(value(line, "$root.vol[current].meta.hu.unit") == "GY", "unit")
 
 
+def test_reconstruction(folder):
+    """The slices of a SPECT go on behind the first one, or in front of it; the lowest comes first all the same."""
+    detector = [dicom.numbers("0020,0032", -20, -20, 10), dicom.numbers("0020,0037", 1, 0, 0, 0, 1, 0)]
+    for step, lowest, order in ((2.5, 10, (0, 1, 2)), (-2.5, 5, (2, 1, 0))):
+        kind = dicom.element("0008,0008", "CS", b"ORIGINAL\\PRIMARY\\RECON TOMO\\EMISSION")
+        further = {"0008,0008": kind, "0018,0088": dicom.numbers("0018,0088", step),
+                   "0054,0022": dicom.sequence("0054,0022", detector)}
+        dicom.write(folder / "spect.dcm", volume(range(3)), WIDTH, HEIGHT, 1, further=further, g0008_0060="NM",
+                    g0028_0008=3, g0028_0030=[0.75, 0.5])
+        with Server(program, str(folder / "spect.dcm")) as server:
+            line = server.line()
+            place = "$root.func.mirel.globaltopatientmove($root.func.mirel.localtoglobalmove(0, 0, {})).z"
+            check(numbers(line, "$root.func.mirel.hasSides()", place.format(0), place.format(2)) == [1, lowest, lowest + 5],
+                  f"{step}: lies elsewhere")
+            greys = numbers(line, *(f"$root.func.mirel.getvoxelnorm(4, 3, {z})" for z in range(3)))
+            check(greys == [stored(4, 3, z) for z in order], f"{step}: {greys}")
+
+
 def test_wide_pixels(folder):
     """32 bits are read in the usual order of bytes only: written the other way round they may mean anything."""
     dicom.write(folder / "wide.dcm", [pixel << 4 for pixel in picture(3)], WIDTH, HEIGHT, 1, bits=32)

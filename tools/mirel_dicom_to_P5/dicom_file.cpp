@@ -174,6 +174,34 @@ slice_place place_of(DcmItem& frame, DcmItem& shared) {
   return place;
 }
 
+// The slices of a SPECT tell only where the first one lies, and how far the next one is behind it. They get
+// the attributes that frames of other kinds have.
+void place_reconstruction(DcmDataset& dataset, int frames) {
+  OFString kind, directions;
+  DcmItem* detector = nullptr;
+  vector3 first;
+  std::array<double, 6> d;
+  double step = 0;
+  if (dataset.findAndGetOFString(DCM_ImageType, kind, 2).bad() || kind != "RECON TOMO" ||
+      dataset.findAndGetSequenceItem(DCM_DetectorInformationSequence, detector).bad() ||
+      !read_numbers(*detector, DCM_ImagePositionPatient, first) ||
+      !read_numbers(*detector, DCM_ImageOrientationPatient, d) ||
+      dataset.findAndGetFloat64(DCM_SpacingBetweenSlices, step).bad())
+    return;
+  detector->findAndGetOFStringArray(DCM_ImageOrientationPatient, directions);
+  dataset.putAndInsertOFStringArray(DCM_ImageOrientationPatient, directions);
+  const vector3 normal = {d[1] * d[5] - d[2] * d[4], d[2] * d[3] - d[0] * d[5], d[0] * d[4] - d[1] * d[3]};
+  for (int frame = 0; frame < frames; ++frame) {
+    DcmItem *groups = nullptr, *plane = nullptr;
+    std::string place;
+    for (int axis = 0; axis < 3; ++axis)
+      place += (axis > 0 ? "\\" : "") + number_text(first[axis] + frame * step * normal[axis]);
+    check(dataset.findOrCreateSequenceItem(DCM_PerFrameFunctionalGroupsSequence, groups, frame));
+    check(groups->findOrCreateSequenceItem(DCM_PlanePositionSequence, plane));
+    check(plane->putAndInsertString(DCM_ImagePositionPatient, place.c_str()));
+  }
+}
+
 }  // namespace
 
 dicom_file::dicom_file(const std::string& path) {
@@ -210,6 +238,7 @@ void dicom_file::examine() {
   constexpr int most_frames = 1 << 20;
   if (frames > most_frames) throw std::runtime_error("the number of frames is impossible");
   frames_ = std::max<int>(frames, 1);
+  if (frames_ > 1) place_reconstruction(*dataset_, frames_);
 
   dataset_->findAndGetUint16(DCM_BitsStored, stored);
   dataset_->findAndGetUint16(DCM_PixelRepresentation, is_signed);
