@@ -479,6 +479,14 @@ def main():
         row = show("axial")[100]
         check(all(row[x] == row[x + 1] == row[x + 2] for x in range(0, len(row), 3)), "greys have colours")
 
+        # Nor does one of few decays.
+        for kind, labelled in (("OT", "1"), ("NM", "0")):
+            counts = [labels(x, y, z) for z in range(40) for y in range(40) for x in range(40)]
+            dicom.write(f"{folder}/counts.dcm", counts, 40, 40, 1, g0008_0060=kind, g0028_0008=40, g0028_0030=[1.0, 1.0])
+            line.command(f"LOAD {folder}/counts.dcm")
+            show("axial")
+            check(value(line, "$root.scan.labels") == labelled, f"{kind}: labels")
+
         # The ground of a map is black, and what lies above and below it has colours of its own.
         with open(f"{folder}/map.nii", "wb") as file:
             file.write(nifti(40, signed_map))
