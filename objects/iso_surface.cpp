@@ -271,31 +271,84 @@ class nearby_points {
   std::vector<int> heads_, next_;
 };
 
-// The triangles around a corner.
-struct fan {
-  struct edge {
-    int32_t a, b;  // opposite the corner
-    vector3 normal;
+// The triangles of a surface by their corners, while these move onto others.
+class corner_fans {
+ public:
+  // The triangles around a corner.
+  struct fan {
+    struct edge {
+      int32_t a, b;  // opposite the corner
+      size_t triangle;
+    };
+    struct neighbour {
+      int32_t corner;
+      int triangles;  // that have both
+    };
+    std::vector<edge> edges;
+    std::vector<neighbour> ring;
+
+    // Whether the surface goes on all around the corner.
+    bool closed() const {
+      return std::ranges::all_of(ring, [](const neighbour& next) { return next.triangles == 2; });
+    }
+    bool has(int32_t corner) const {
+      return std::ranges::find(ring, corner, &neighbour::corner) != ring.end();
+    }
   };
-  std::vector<edge> edges;
-  std::vector<int32_t> ring;
+
+  explicit corner_fans(const tristrip& strip) : heads_(strip.vertices.size(), none) {
+    each_triangle(strip, [&](size_t at, bool) {
+      corners_.insert(corners_.end(), &strip.strip[at], &strip.strip[at] + 3);
+    });
+    next_.resize(corners_.size());
+    for (size_t i = corners_.size(); i-- > 0;) next_[i] = std::exchange(heads_[corners_[i]], i);
+  }
+
+  void around(int32_t corner, fan* found) const {
+    found->edges.clear();
+    found->ring.clear();
+    for (size_t i = heads_[corner]; i != none; i = next_[i]) {
+      const int32_t* const triangle = &corners_[i - i % 3];
+      const int32_t a = triangle[(i + 1) % 3], b = triangle[(i + 2) % 3];
+      if (a == b || a == corner || b == corner) continue;
+      found->edges.push_back({a, b, i / 3});
+      for (const int32_t end : {a, b}) {
+        const auto known = std::ranges::find(found->ring, end, &fan::neighbour::corner);
+        if (known != found->ring.end()) {
+          ++known->triangles;
+        } else {
+          found->ring.push_back({end, 1});
+        }
+      }
+    }
+  }
+
+  // The triangles of a corner become those of another one.
+  void move(int32_t corner, int32_t onto) {
+    size_t last = none;
+    for (size_t i = heads_[corner]; i != none; i = next_[i]) {
+      corners_[i] = onto;
+      last = i;
+    }
+    if (last == none) return;
+    next_[last] = heads_[onto];
+    heads_[onto] = std::exchange(heads_[corner], none);
+  }
+
+ private:
+  static constexpr size_t none = -1;
+  std::vector<int32_t> corners_;  // three for each triangle
+  std::vector<size_t> heads_;     // of each corner: its first place in that list
+  std::vector<size_t> next_;      // of each place: the next one with the same corner
 };
 
-vector3 unit_normal(const vector3& a, const vector3& b, const vector3& corner) {
-  return unit_vector(cross(b - a, a - corner));
-}
-
-// Which corner may take another one's place without turning a triangle too far; -1 for none.
-int32_t replacement(const fan& around, const std::vector<vector3>& vertices, double smallest_cosine) {
-  for (const int32_t candidate : around.ring) {
-    const bool fits = std::ranges::all_of(around.edges, [&](const fan::edge& edge) {
-      if (edge.a == candidate || edge.b == candidate) return true;
-      const vector3 normal = unit_normal(vertices[edge.a], vertices[edge.b], vertices[candidate]);
-      return dot(normal, edge.normal) >= smallest_cosine;
-    });
-    if (fits) return candidate;
-  }
-  return -1;
+// Whether the surface stays one when a corner moves onto a neighbour: an edge with more than two triangles
+// has no inside and outside. So the two may have no neighbours in common but those of their own triangles.
+bool stays_surface(const corner_fans::fan& around, const corner_fans::fan& instead) {
+  const auto common = std::ranges::count_if(
+      instead.ring, [&](const corner_fans::fan::neighbour& next) { return around.has(next.corner); });
+  const bool tetrahedron = around.edges.size() == 3 && instead.edges.size() == 3;
+  return common == 2 && !tetrahedron;
 }
 
 }  // namespace
@@ -337,45 +390,43 @@ int tristrip_simplify(tristrip* strip, double degrees) {
   const double smallest_cosine = std::cos(degrees * 0.017453292519943295);
   std::vector<vector3>& vertices = strip->vertices;
   tristrip_fixup(strip);
-  // The places of each corner's triangles, corner by corner.
-  std::vector<std::array<int32_t, 3>> triangles;
-  std::vector<int32_t> first(vertices.size() + 1);
+  const auto normal = [&](int32_t a, int32_t b, int32_t c) {
+    return unit_vector(cross(vertices[b] - vertices[a], vertices[c] - vertices[a]));
+  };
+  // Those of the triangles as they came: many small turns would add up.
+  std::vector<std::array<float, 3>> normals;
   each_triangle(*strip, [&](size_t at, bool) {
-    const std::array<int32_t, 3> corners = {strip->strip[at], strip->strip[at + 1], strip->strip[at + 2]};
-    if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]) return;
-    triangles.push_back(corners);
-    for (const int32_t corner : corners) ++first[corner + 1];
+    const vector3 n = normal(strip->strip[at], strip->strip[at + 1], strip->strip[at + 2]);
+    normals.push_back({static_cast<float>(n.x), static_cast<float>(n.y), static_cast<float>(n.z)});
   });
-  for (size_t i = 1; i < first.size(); ++i) first[i] += first[i - 1];
-  std::vector<int32_t> around(3 * triangles.size()), filled(first);
-  for (size_t i = 0; i < triangles.size(); ++i) {
-    for (const int32_t corner : triangles[i]) around[filled[corner]++] = static_cast<int32_t>(i);
-  }
+  corner_fans fans(*strip);
+  corner_fans::fan here, there;
+  const auto fits = [&](int32_t candidate) {
+    for (const auto& [a, b, triangle] : here.edges) {
+      if (a == candidate || b == candidate) continue;
+      const auto& [x, y, z] = normals[triangle];
+      if (!(dot(normal(candidate, a, b), {x, y, z}) >= smallest_cosine)) return false;
+    }
+    fans.around(candidate, &there);
+    return stays_surface(here, there);
+  };
 
   forget_abort();
   const waitbar progress("TSA simplify", std::ssize(vertices) / 1024 + 1);
-  constexpr int smallest_fan = 3, largest_fan = 99;
-  int removed = 0;
+  constexpr size_t smallest_fan = 3, largest_fan = 99;
+  std::vector<std::pair<int32_t, int32_t>> moves;  // of a corner onto another one, which may move later
   for (int32_t v = 0; v < std::ssize(vertices) && !operation_aborted(); ++v) {
     if (v % 1024 == 0) waitbarUpdate(0, 1, 0);
-    const int size = first[v + 1] - first[v];
-    if (size < smallest_fan || size > largest_fan) continue;
-    fan here;
-    for (int i = first[v]; i < first[v + 1]; ++i) {
-      const auto& [a, b, c] = triangles[around[i]];
-      const auto [from, to] = v == a ? std::pair(b, c) : v == b ? std::pair(a, c) : std::pair(a, b);
-      here.edges.push_back({from, to, unit_normal(vertices[from], vertices[to], vertices[v])});
-      for (const int32_t end : {from, to}) {
-        if (std::ranges::find(here.ring, end) == here.ring.end()) here.ring.push_back(end);
-      }
-    }
-    if (here.ring.size() <= 2) continue;
-    const int32_t instead = replacement(here, vertices, smallest_cosine);
-    if (instead < 0) continue;
-    vertices[v] = vertices[instead];
-    ++removed;
+    fans.around(v, &here);
+    if (here.edges.size() < smallest_fan || here.edges.size() > largest_fan || !here.closed()) continue;
+    const auto instead = std::ranges::find_if(here.ring, fits, &corner_fans::fan::neighbour::corner);
+    if (instead == here.ring.end()) continue;
+    fans.move(v, instead->corner);
+    moves.emplace_back(v, instead->corner);
   }
+  for (auto move = moves.rbegin(); move != moves.rend(); ++move)
+    vertices[move->first] = vertices[move->second];
   tristrip_dedupe_vertices(strip, 1e-9);
   tristrip_strip2triangles(strip);
-  return removed;
+  return static_cast<int>(moves.size());
 }

@@ -14,21 +14,29 @@ namespace {
 
 // How often each edge of the surface is passed in each direction, and the volume that it encloses.
 struct closed_surface {
-  bool closed = true;
+  bool closed = true, printable = true;  // no edge has more than two triangles
   double volume = 0;
 
   explicit closed_surface(const tristrip& strip) {
-    std::map<std::pair<int, int>, int> edges;
+    struct passes {
+      int balance = 0, count = 0;
+    };
+    std::map<std::pair<int, int>, passes> edges;
     each_triangle(strip, [&](size_t at, bool) {
       const int corners[] = {strip.strip[at], strip.strip[at + 1], strip.strip[at + 2]};
       for (int i = 0; i < 3; ++i) {
         const int a = corners[i], b = corners[(i + 1) % 3];
-        edges[std::minmax(a, b)] += a < b ? 1 : -1;
+        passes& edge = edges[std::minmax(a, b)];
+        edge.balance += a < b ? 1 : -1;
+        ++edge.count;
       }
       const auto& v = strip.vertices;
       volume -= dot(v[corners[0]], cross(v[corners[1]], v[corners[2]])) / 6;  // they turn inwards
     });
-    for (const auto& [edge, balance] : edges) closed = closed && balance == 0;
+    for (const auto& [ends, edge] : edges) {
+      closed = closed && edge.balance == 0;
+      printable = printable && edge.balance == 0 && edge.count == 2;
+    }
   }
 };
 
@@ -82,6 +90,43 @@ TEST_CASE("a ball in long voxels has its volume; simplified it nearly keeps it")
   CHECK(tristrip_simplify(strip.get(), 15) > 100);
   CHECK(strip->vertices.size() < corners);
   CHECK(closed_surface(*strip).volume == doctest::Approx(expected).epsilon(0.05));
+}
+
+TEST_CASE("a simplified surface of steps can be printed") {
+  const volume_world world;
+  const voxelfield* const volume = volume_with("steps", 40, [](int x, int y, int z) {
+    const int dx = x - 20, dy = y - 20, dz = z - 20;
+    return static_cast<uint16_t>(dx * dx + 2 * dy * dy + dz * dz + dx * dz < 200 ? 2 : 0);
+  });
+  const auto strip = tristrip_create_mt(*volume, 1);
+  const closed_surface before(*strip);
+  CHECK(before.printable);
+  for (const int angle : {10, 30}) {
+    CAPTURE(angle);
+    tristrip fewer = *strip;
+    CHECK(tristrip_simplify(&fewer, angle) > std::ssize(strip->vertices) / 2);
+    const closed_surface after(fewer);
+    CHECK(after.printable);
+    CHECK(after.volume == doctest::Approx(before.volume).epsilon(0.01));
+  }
+}
+
+TEST_CASE("an open border stays where it is") {
+  tristrip plate;
+  constexpr int size = 6;
+  for (int i = 0; i < size * size; ++i) plate.vertices.push_back({1.0 * (i % size), 1.0 * (i / size), 0});
+  for (int i = 0; i < size * (size - 1); ++i) {
+    if (i % size == size - 1) continue;
+    plate.strip.insert(plate.strip.end(), {i, i + 1, i + size, i + size + 1, -1});
+  }
+  CHECK(tristrip_simplify(&plate, 10) == (size - 2) * (size - 2));
+  double area = 0;
+  each_triangle(plate, [&](size_t at, bool) {
+    const vector3 &a = plate.vertices[plate.strip[at]], &b = plate.vertices[plate.strip[at + 1]],
+                  &c = plate.vertices[plate.strip[at + 2]];
+    area += length(cross(b - a, c - a)) / 2;
+  });
+  CHECK(area == doctest::Approx((size - 1) * (size - 1)));
 }
 
 TEST_CASE("no surface") {
