@@ -187,6 +187,21 @@ const volume_format* format_of(const volume_source& source, const char* path) {
 
 int put_into_list(std::list<loaded_volume>& volumes, const load_request& request);
 
+// The slices of a tilted gantry are shifted against each other, but voxels are measured as if they stood
+// upright.
+bool tell_of_tilt(const voxelfield& volume, const char* slices) {
+  const double* const axes = volume_patient_axes(volume);
+  const vector3 right = {axes[0], axes[1], axes[2]}, down = {axes[3], axes[4], axes[5]};
+  const double upright = std::abs(dot(cross(right, down), {axes[6], axes[7], axes[8]}));
+  if (upright > 0.9998) return false;  // one degree
+  debug_printf(
+      log_system, LOG_SEV_WARNING,
+      "The slices of %s were taken with a tilted gantry: volumes are measured %.1f %% too large, and "
+      "lengths across slices are wrong.\n",
+      slices, 100 / upright - 100);
+  return true;
+}
+
 int load_volumes(const volume_format& format, volume_source& source, const load_request& request) {
   std::list<loaded_volume> volumes;
   const int result = format.read(source.input(), request.path, &volumes);
@@ -195,10 +210,13 @@ int load_volumes(const volume_format& format, volume_source& source, const load_
     debug_printf(log_system, LOG_SEV_ERROR, "%s is damaged.\n", request.path);
     return FILE_BAD_FORMAT;
   }
-  bool coarse = false;
-  for (loaded_volume& volume : volumes) coarse |= tell_of_lost_differences(*volume.data.get(), request.path);
+  int told = 0;
+  for (loaded_volume& volume : volumes) {
+    if (tell_of_lost_differences(*volume.data.get(), request.path)) told |= LOADED_COARSE;
+    if (tell_of_tilt(*volume.data.get(), request.path)) told |= LOADED_UNEVEN;
+  }
   const int listed = put_into_list(volumes, request);
-  return listed == 0 && coarse ? LOADED_COARSE : listed;
+  return listed == 0 ? told : listed;
 }
 
 // Volumes are called after their file.
@@ -355,21 +373,6 @@ void tell_of_gaps(const slice_stack& stack, const char* series) {
   }
 }
 
-// The slices of a tilted gantry are shifted against each other, but voxels are measured as if they stood
-// upright.
-bool tell_of_tilt(const voxelfield& volume, const char* series) {
-  const double* const axes = volume_patient_axes(volume);
-  const vector3 right = {axes[0], axes[1], axes[2]}, down = {axes[3], axes[4], axes[5]};
-  const double upright = std::abs(dot(cross(right, down), {axes[6], axes[7], axes[8]}));
-  if (upright > 0.9998) return false;  // one degree
-  debug_printf(
-      log_system, LOG_SEV_WARNING,
-      "The slices of series %s were taken with a tilted gantry: volumes are measured %.1f %% too large, and "
-      "lengths across slices are wrong.\n",
-      series, 100 / upright - 100);
-  return true;
-}
-
 // The volume with all its voxels; null when memory is short or no slice could be read.
 voxelfield* make_volume(const slice_stack& stack, const std::vector<voxelfield*>& slices, int* unread) {
   std::vector<voxelfield*> members;
@@ -506,7 +509,8 @@ class file_loader {
         report(first);
         continue;
       }
-      faults_.uneven |= tell_of_tilt(*volume, series_and_folder(*volume).c_str()) || !stack.even;
+      faults_.uneven |=
+          tell_of_tilt(*volume, ("series " + series_and_folder(*volume)).c_str()) || !stack.even;
       consider(volume, named, study);
     }
     if (!shown_) return;

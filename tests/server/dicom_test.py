@@ -287,6 +287,11 @@ def test_measures(folder):
             check(value(line, "$status") == result, f"{name}: the result")
         check(f" in {folder}/tilted were taken" in server.error_text(), "the log tells where")
         check("volumes are measured 4.4 % too large" in server.error_text(), "how much")
+        # Files made of it have the same faults.
+        line.command(f"LOAD -R {folder}/tilted")
+        for save in f"SAVEGREY -n {folder}/tilted.nii", f"SAVE {folder}/tilted.3d32":
+            line.command(save)
+            check(line.command(f"LOAD {save.split()[-1]}") == [wrong], save)
 
 
 def test_frames_with_places(folder):
