@@ -1,5 +1,7 @@
 // $root.func.mirel: voxels, placement, grey scale and metadata of volumes.
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -177,6 +179,22 @@ static const char* local_axis(world_direction direction) {
   return vec_getmaxaxis_str(components, 0);
 }
 
+// Of the slices across the x, y and z axis. All slices of an oblique volume may come closest to the same
+// kind, so each gets one of its own: the three that together come closest.
+static std::string slice_kinds(voxelfield* volume) {
+  static constexpr std::array names = {"sagittal", "coronal", "axial"};
+  const double* const axes = volume_patient_axes(*volume);
+  std::array<int, 3> order = {0, 1, 2}, best = order;
+  double closest = 0;
+  do {
+    const double likeness = std::fabs(axes[order[0]] * axes[3 + order[1]] * axes[6 + order[2]]);
+    if (likeness <= closest) continue;
+    closest = likeness;
+    best = order;
+  } while (std::ranges::next_permutation(order).found);
+  return std::string(names[best[0]]) + " " + names[best[1]] + " " + names[best[2]];
+}
+
 static int32_t has_sides(voxelfield* volume) { return volume_has_sides(*volume); }
 
 // ---- Grey values ----
@@ -322,6 +340,7 @@ static const function_row rows[] = {
     {"globaltopatientmove", script_function<global_to_patient_move, "vec", no_volume>},
     {"hasSides", script_function<has_sides, no_volume>},
     {"getLocalAxis", script_function<local_axis, "hlp">},
+    {"getSliceKinds", script_function<slice_kinds, no_volume>},
     {"toHU", script_function<to_hu, "SV", no_volume>},
     {"fromHU", script_function<from_hu, "HU", no_volume>},
     {"hasHU", script_function<has_hu, no_volume>},

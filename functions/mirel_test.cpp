@@ -96,6 +96,8 @@ TEST_CASE("placement in scripts") {
       {"$mirel.getLocalAxis(Y)", "x+"},
       {"$mirel.getLocalAxis(0,0,1)", "z-"},
       {"$mirel.getLocalAxis(w)", ""},
+      {"$mirel.getSliceKinds()", "coronal sagittal axial"},
+      {"$mirel.getSliceKinds(Other)", "sagittal coronal axial"},
       {"$mirel.getLocalAxis()", "error: hlp.x-argument must be convertible to double."},
       {"$mirel.localtoglobal()", "error: vec.x-argument must be convertible to double."},
       {"$mirel.localtoglobal(1,2,3,None)", "error: Given Voxelfield not found."},

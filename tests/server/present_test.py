@@ -537,6 +537,16 @@ def main():
             axes = [value(line, f"$root.func.mirel.getLocalAxis($root.view.Main.cam.{way})") for way in ("right", "down")]
             check(axes == [right, down], f"{kind}: {axes}")
 
+        # Of a heart's short-axis slices the rows come closest to two of the patient's axes. Each kind still has its own.
+        turn = (0.656, 0.753, -0.027), (0.429, -0.344, 0.834), (0.620, -0.560, -0.550)
+        places = [(f"turn[{row}].{axis}", part) for row, parts in enumerate(turn) for axis, part in zip("xyz", parts)]
+        line.command("CECHO " + " ".join(f"${{$root.vol.current.{place} = {part}}}" for place, part in places))
+        axes = []
+        for kind in "axial", "coronal", "sagittal":
+            show(kind)
+            axes.append(value(line, "$root.func.mirel.getLocalAxis($root.view.Main.cam.dir)"))
+        check(axes == ["y+", "x+", "z-"], f"slices across {axes}")
+
         # What a script saves without ever aiming a view is seen from the front, too.
         for command in ("LOAD {}/ct.nii", "SAVE {}/saved.3d32", "LOAD {}/saved.3d32", "! generic/view/present 3d"):
             line.command(command.format(folder))

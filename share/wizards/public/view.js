@@ -60,13 +60,15 @@ export class View {
     };
     const known = name => `$root.func.mirel.meta.get(, "${name}")`;
     const values = await evaluate(`${volume}.name`, known("Dicom/(0008,103e)*"), known("Data/Path"),
-                                  `${volume}.meta.physicalsize.unit`, ...Object.values(expressions));
+                                  `${volume}.meta.physicalsize.unit`, "$root.func.mirel.getSliceKinds()",
+                                  ...Object.values(expressions));
     if (!values) return null;
-    const [name, series, path, unit, ...texts] = values;
+    const [name, series, path, unit, kinds, ...texts] = values;
     // LOAD gives this name to what it finds in the folder where the program was started.
     const title = /^Loader(_\d+)?$/.test(name) ? series.trim() || path.replace(/.*\//, "") || name : name;
     const numbers = texts.map(text => text.split(" ").map(Number));
-    return {volume: name, title, unit, ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
+    return {volume: name, title, unit, kinds: kinds.split(" "),
+            ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
   }
 
   // What the picture shows at a pixel; null where it shows nothing.

@@ -10,7 +10,7 @@ import {run} from "/wizards/public/server.js";
 import {watch} from "/wizards/public/stream.js";
 import {scaled} from "/wizards/public/vectors.js";
 import {evaluate, View} from "/wizards/public/view.js";
-import {sideTowards, sliceAcross, Volume} from "/wizards/public/volume.js";
+import {sideTowards, Volume} from "/wizards/public/volume.js";
 
 const page = Object.fromEntries(Array.from(document.querySelectorAll("[id]"), element => [element.id, element]));
 const main = document.querySelector("main");
@@ -207,7 +207,7 @@ function paintSlice() {
   }
 }
 
-const shownKind = () => camera.flat && volume ? sliceAcross(volume.inPatient(camera.forward)) : "3d";
+const shownKind = () => camera.flat && volume ? volume.kindBefore(camera) : "3d";
 
 // Of clicks that are faster than the program the last one counts. Who asks twice for a kind begins afresh.
 function choose(kind) {

@@ -18,13 +18,10 @@ export function sideTowards(direction) {
 export const placeInPatient = point =>
   point.map((value, axis) => `${side(value, axis)} ${Math.abs(value).toFixed(1)}`).join("  ");
 
-// The kind of slice across a direction.
-export const sliceAcross = direction => ["sagittal", "coronal", "axial"][largest(direction.map(Math.abs))];
-
 export class Volume {
-  // `sides` are the patient's axes in the world.
-  constructor({size, scale, corner, axes, sides}) {
-    Object.assign(this, {size, scale, corner, axes, sides});
+  // `sides` are the patient's axes in the world, `kinds` the names of the slices across each axis of the volume.
+  constructor({size, scale, corner, axes, sides, kinds}) {
+    Object.assign(this, {size, scale, corner, axes, sides, kinds});
     this.edges = axes.map((axis, i) => scaled(axis, size[i] * scale[i]));
     this.centre = this.edges.reduce((sum, edge) => add(sum, edge, 0.5), corner);
     this.radius = Math.hypot(...size.map((count, i) => count * scale[i])) / 2 || 1;  // of a ball around it
@@ -34,10 +31,18 @@ export class Volume {
     return this.sides.map(side => dot(side, direction));
   }
 
+  #axisBefore(camera) {
+    return largest(this.axes.map(direction => Math.abs(dot(direction, camera.forward))));
+  }
+
+  kindBefore(camera) {
+    return this.kinds[this.#axisBefore(camera)];
+  }
+
   // The slices that a camera looks at, counted from the head to the feet, from the front to the back and from
   // right to left: how many there are, in which the camera stands, and the way to the next one.
   slicesBefore(camera) {
-    const axis = largest(this.axes.map(direction => Math.abs(dot(direction, camera.forward))));
+    const axis = this.#axisBefore(camera);
     const onwards = dot(this.inPatient(camera.forward), [1, 1, -1]) < 0 ? -1 : 1;
     const count = this.size[axis];
     const place = count / 2 - onwards * camera.distance / this.scale[axis];
