@@ -92,6 +92,24 @@ with Server(program) as server:
     check((server.work / "slice000.png").exists(), "no slices")
     check("cut_short.3d32 504 Error: File not found or unreadable." in told.stdout, told)
 
+    # A ball that grows, of which each phase has come by itself, is joined and measured as the guide to hearts says.
+    guide = pages / "HEART.txt"
+    server.write("macros/heart", script(guide) + "\n")
+    line.command("VOL_DEL *")
+    for milliseconds, radius in (200, 3), (0, 1), (100, 2):
+        for command in (f"VOL_ADD phase{radius} 9 9 9", f"MARKC_CUBE i {4 - radius} {4 - radius} {4 - radius} "
+                        f"{4 + radius} {4 + radius} {4 + radius} 0 1", "MARKGC 1 900", "MARKC_ALL 0", "CECHO "
+                        f'.${{$root.func.mirel.meta.set(, "Dicom/(0018,1060)TriggerTime", "{milliseconds}")}}'):
+            line.command(command)
+    for command in script(guide, "VOL_GROUP cluster").splitlines():
+        check(line.command(command)[0].startswith("304"), command)
+    for command in "! generic/view/present axial", "CECHO ${$root.view.current.zoom = 12.0}", "! heart 4 4 4 600":
+        line.command(command)
+    table = (server.work / "heart.csv").read_text().splitlines()
+    check(table == ["ms,ml", "0,0.027000", "100,0.125000", "200,0.343000"], table)
+    beats = {(server.work / f"heart00{phase}.png").read_bytes() for phase in range(3)}
+    check(len(beats) == 3, "a film without movement")
+
     # Two examinations are compared as the guide says, from the uptake values to the lesions.
     line = server.line()
     for name in "ct1", "pet1", "ct2", "pet2":
