@@ -495,6 +495,7 @@ class file_loader {
   void make_volumes(const std::vector<voxelfield*>& slices) {
     std::vector<slice_place> places(slices.size());
     std::ranges::transform(slices, places.begin(), [](const voxelfield* slice) { return place_of(*slice); });
+    place_by_numbers(slices, &places);
     for (const slice_stack& stack : arrange_slices(places)) {
       const voxelfield& slice = *slices[stack.members[0].slice];
       const std::string first = text_of(slice, "Data/Path");

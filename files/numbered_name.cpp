@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstdlib>
 #include <optional>
 
 namespace {
@@ -55,4 +56,13 @@ std::string next_lettered_name(const std::string& path) {
   if (!number || count_up(next, *number) || number->first == name_start(path)) return {};
   ++next[number->first - 1];
   return next;
+}
+
+bool split_numbered_name(const std::string& path, std::string* rest, double* number) {
+  const auto found = last_number(path);
+  if (!found) return false;
+  const size_t length = found->end - found->first;
+  *number = atof(path.substr(found->first, length).c_str());
+  *rest = std::string(path).erase(found->first, length);
+  return true;
 }

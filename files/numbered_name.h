@@ -9,3 +9,5 @@ std::string next_numbered_name(const std::string& path);
 // Some series keep the length of the number and go on with the next letter: from "x99" to "y00". Empty when
 // the number is not at its end, or no letter stands before it.
 std::string next_lettered_name(const std::string& path);
+// The number that is counted up, and the name without it. False when there is none.
+bool split_numbered_name(const std::string& path, std::string* rest, double* number);

@@ -1,9 +1,14 @@
 #include "files/series.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 #include <set>
 #include <string>
+
+#include "files/numbered_name.h"
 
 static const char* text_of(const voxelfield& volume, const char* name) {
   return metadata_text(volume.metadata, name);
@@ -40,4 +45,26 @@ slice_place place_of(const voxelfield& placeholder) {
                               "Dicom/(0008,0032)*"};
   for (size_t i = 0; i < std::size(keys); ++i) place.order[i] = number(keys[i]);
   return place;
+}
+
+void place_by_numbers(const std::vector<voxelfield*>& placeholders, std::vector<slice_place>* places) {
+  std::map<std::string, std::vector<size_t>> series;
+  for (size_t i = 0; i < places->size(); ++i) series[(*places)[i].series].push_back(i);
+  for (const auto& [name, members] : series) {
+    std::vector<slice_place> numbered;
+    std::string first, rest;
+    for (const size_t i : members) {
+      slice_place place = (*places)[i];
+      const bool told = std::isfinite(place.depth) ||
+                        std::ranges::any_of(place.order, [](double key) { return std::isfinite(key); });
+      if (told || !split_numbered_name(text_of(*placeholders[i], "Data/Path"), &rest, &place.depth)) break;
+      if (numbered.empty()) first = rest;
+      if (rest != first) break;
+      numbered.push_back(place);
+    }
+    if (numbered.size() < members.size()) continue;
+    const std::vector<slice_stack> stacks = arrange_slices(numbered);
+    if (stacks.size() != 1 || stacks[0].times != 1 || !stacks[0].even) continue;
+    for (size_t i = 0; i < members.size(); ++i) (*places)[members[i]] = numbered[i];
+  }
 }

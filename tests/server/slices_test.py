@@ -99,6 +99,23 @@ def test_damaged_slices(folder):
                     f"303 O.K. Macro generic/load/series done rc={int(kept is not None)}."))
 
 
+def test_missing_numbers(folder):
+    """The place of a picture that is missing stays empty, if the others are evenly numbered."""
+    partly = "303 O.K. File loaded. Parts are missing; the log tells which."
+    with Server(program) as server:
+        line = server.line()
+        for numbers_there, slices in (((8, 9, 11, 12), [8, 9, 0, 11, 12]), ((10, 20, 30), [10, 20, 30]),
+                                      ((1, 2, 30, 44), [1, 2, 30, 44])):
+            for old in folder.glob("m*.pgm"):
+                old.unlink()
+            for number in numbers_there:
+                (folder / f"m{number}.pgm").write_bytes(b"P5\n1 1\n65535\n" + bytes([0, number]))
+            expect(line, (f"LOAD -R {folder}/m*.pgm", partly if 0 in slices else "303 O.K. File loaded."))
+            check(size(line) == (1, 1, len(slices)), f"{numbers_there}: {size(line)}")
+            there = [voxel(line, "norm", 0, 0, z) for z in range(len(slices))]
+            check(there == slices, f"{numbers_there}: {there}")
+
+
 def test_placeholders(folder):
     """LOAD makes a volume of one voxel for every file of a list; LOAD_SLICES fetches the picture."""
     for number in (1, 2, 4):
