@@ -165,6 +165,9 @@ def tiff(pages, tags=(), white=1, first_row=1):
         entries = [(256, 4, 1, 2), (257, 4, 1, 3), (258, 3, 1, 16), (259, 3, 1, 1), (262, 3, 1, white),
                    (273, 4, 1, strip), (274, 3, 1, first_row), (277, 3, 1, 1), (278, 4, 1, 3), (279, 4, 1, 12)]
         for tag, kind, content in tags if number == 0 else ():
+            if kind == 3:  # a single number stands in the entry itself
+                entries.append((tag, kind, 1, *struct.unpack("<H", content)))
+                continue
             entries.append((tag, kind, len(content) // (8 if kind == 5 else 1), len(data)))
             data += content + bytes(len(content) % 2)
         data = data[:pointer] + struct.pack("<I", len(data)) + data[pointer + 4:]
@@ -193,6 +196,17 @@ def test_tiff(folder):
     volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
     check(volume.sizes == (2, 3, 2, 2) and volume.values == sum((pages[i] for i in (0, 2, 1, 3)), []), "channels")
     check(volume.numbers("Image/Scale") == [0.25, 0.25, 1.5], f"{volume.metadata}")
+
+    # Scanners for materials tell the size of their pixels as a resolution; others how large to print a picture.
+    for dots, unit, edge in ((4000, 3, 2.5), (10160, 2, 2.5), (72, 2, None), (300, 2, None), (4000, 1, None)):
+        resolution = struct.pack("<2I", dots, 1)
+        (folder / "a.tif").write_bytes(tiff([range(6)], [(282, 5, resolution), (283, 5, resolution),
+                                                         (296, 3, struct.pack("<H", unit))]))
+        volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+        edges = volume.numbers("Image/Scale") if "Image/Scale" in volume.metadata else None
+        check(edges is None if edge is None else close(edges, [edge] * 3, 1e-6), f"{dots} {unit}: {edges}")
+        header = run("mirel_lsm_to_3d32", folder / "a.tif", "-H").stdout
+        check((b"Image/Physicalsize:\t2.5 2.5 2.5\n" in header) == (edge is not None), f"{dots} {unit}: {header}")
 
     # A microscope's block: two slices at two times, edges in metres.
     block = struct.pack("<2I8i3d", 0x400494C, 64, 2, 3, 2, 1, 2, 1, 0, 0, 1e-7, 2e-7, 5e-7)

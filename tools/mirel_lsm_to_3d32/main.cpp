@@ -26,20 +26,23 @@ void convert(bool only_header) {
   tiff_stack stack(seekable_input());
   const std::vector<int64_t> sizes = stack.sizes();
   const int64_t slices = sizes[2] * sizes[3] * sizes[4];
+  double edges[3];
+  std::string unit;
+  const bool measured = stack.voxel_size(edges, unit);
   if (only_header) {
     if (slices > 1) printf("Dicom/(0028,0008)NumberOfFrames:\t%d\n", static_cast<int>(slices));
     if (const char* const how = stack.interpretation())
       printf("Dicom/(0028,0004)PhotometricInterpretation:\t%s\n", how);
     printf("Image/PNMSize:\t%d %d\n", static_cast<int>(sizes[0]), static_cast<int>(sizes[1]));
+    if (measured)
+      printf("Image/Physicalsize:\t%.9g %.9g %.9g\nImage/PhysicalsizeUnit:\t%s\n", edges[0], edges[1],
+             edges[2], unit.c_str());
     return;
   }
   checked_count(sizes);
   std::vector<uint8_t> pixels;
   volume_stream volume(sizes);
-  double edges[3];
-  std::string unit;
-  if (stack.voxel_size(edges, unit))
-    volume.placement({1, 0, 0, 0, 1, 0, 0, 0, 1}, {0, 0, 0}, edges, unit.c_str());
+  if (measured) volume.placement({1, 0, 0, 0, 1, 0, 0, 0, 1}, {0, 0, 0}, edges, unit.c_str());
   volume.unknown_sides();
   if (const char* const how = stack.interpretation())
     volume.comment("Dicom/(0028,0004)PhotometricInterpretation", how);

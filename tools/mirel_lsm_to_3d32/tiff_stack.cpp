@@ -1,6 +1,7 @@
 #include "tools/mirel_lsm_to_3d32/tiff_stack.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
@@ -22,6 +23,16 @@ template <class T>
 T field(TIFF* file, uint32_t tag, T missing) {
   T value = missing;
   return TIFFGetFieldDefaulted(file, tag, &value) ? value : missing;
+}
+
+// The edge of a pixel in micrometres, 0 when the file does not say. What cameras and drawing programs write
+// is no size: how large to print, in round numbers of dots per inch.
+double told_edge(TIFF* file, uint32_t tag) {
+  const int unit = field<uint16_t>(file, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
+  const double per_inch = field<float>(file, tag, 0) * (unit == RESUNIT_CENTIMETER ? 2.54 : 1);
+  const auto multiple_of = [&](int dots) { return std::abs(std::remainder(per_inch, dots)) < 0.05; };
+  const bool for_print = per_inch < 25 || (per_inch < 1201 && (multiple_of(12) || multiple_of(50)));
+  return unit == RESUNIT_NONE || for_print ? 0 : 25400 / per_inch;
 }
 
 void ignore_message(const char*, const char*, va_list) {}
@@ -123,6 +134,10 @@ void tiff_stack::find_order() {
       edges_[0] = 1 / per_unit;
       edges_[1] = 1 / per_unit_y;
       edges_[2] = atof(described(comment, "spacing").c_str());
+    } else if (unit_.empty()) {
+      edges_[0] = told_edge(file_.get(), TIFFTAG_XRESOLUTION);
+      edges_[1] = told_edge(file_.get(), TIFFTAG_YRESOLUTION);
+      unit_ = "um";
     }
   }
   const int64_t expected = int64_t{slices_} * times_ * (microscope_ ? 1 : channels_);
