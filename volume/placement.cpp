@@ -124,12 +124,15 @@ int volume_move(voxelfield* volume, const double* vector) {
   return 0;
 }
 
-// For commands, which turn a volume as a whole: the middle of its first voxel, which files tell, turns with it.
+// For commands, which turn a volume as a whole. The middle of its first voxel, which files tell, turns with
+// it.
 static void turn_with_place(voxelfield* volume) {
-  double told[3];
-  transform(volume->w2v, volume->patient_shift, told);
+  const vector3 half = {0.5, 0.5, 0.5}, before = voxel_to_world(*volume).turn(half);
   volume_turned(volume);
-  if (!volume->has_orientation) transform(volume->v2w, told, volume->patient_shift);
+  const vector3 way = world_to_patient(*volume).turn(voxel_to_world(*volume).turn(half) - before);
+  volume->patient_shift[0] += way.x;
+  volume->patient_shift[1] += way.y;
+  volume->patient_shift[2] += way.z;
 }
 
 // The voxel that lies at the centre stays there.

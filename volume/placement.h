@@ -19,8 +19,9 @@ ZT_API_CLASS vector3 volume_axes_along(const voxelfield& volume, const vector3& 
 // The directions of the voxel axes in the patient, row by row, as other programs want them. DICOM slices lie
 // unturned in the world, whatever their orientation, until somebody turns them.
 const double* volume_patient_axes(const voxelfield& volume);
-// Points of the world in the patient, where x runs to the left, y to the back and z to the head. That stays
-// the same whatever becomes of the volume.
+// Points of the world in the patient, where x runs to the left, y to the back and z to the head. From the
+// corner of a voxel, where it begins, the map leads to its middle, which files tell. So it only changes, by
+// less than a voxel, when the volume turns or gets other voxels.
 ZT_API_CLASS affine_map world_to_patient(const voxelfield& volume);
 // To call when both places of the volume are new: its first voxel lies there.
 void volume_set_patient_place(voxelfield* volume, const vector3& place);

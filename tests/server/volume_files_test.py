@@ -153,13 +153,18 @@ with Server(sys.argv[1]) as server:
         run("LOAD -R b.nii", "303 O.K. File loaded.")  # so files of any resolution fit over each other
         check(line.command(offset) == before, f"{change}: its file lies elsewhere")
     run("LOAD -R a.nii", "303 O.K. File loaded.")
-    # The middle of a volume that is turned stays in the patient, too.
-    run("VOL_TURN . 0 0 180")
-    run("SAVEGREY -n b.nii")
-    turned = read_nifti((work / "b.nii").read_bytes())[1]
-    middles = [[sum(part * (size - 1) / 2 for part, size in zip(row, SIZE)) + row[3] for row in zip(*[iter(rows)] * 4)]
-               for rows in (srow, turned)]
-    check(math.dist(*middles) < 1e-4 and math.dist(srow, turned) > 1, f"turned about another place: {middles}")
+    # The middle of a volume that is turned stays in the patient, too, whether it begins in the world with the corner of
+    # its first voxel or with what is that voxel's middle in the patient, as older files and slices from DICOM files do.
+    position = "Dicom/(0020,0032)Position:\t%d\\%d\\%d\nComment:" % OFFSET
+    (work / "slices.3d32").write_bytes(volume_file().replace(b"Comment:", position.encode()))
+    for name in "a.nii", "a.3d32", "slices.3d32":
+        run(f"LOAD -R {name}", "303 O.K. File loaded.")
+        run("VOL_TURN . 0 0 180")
+        run("SAVEGREY -n b.nii")
+        turned = read_nifti((work / "b.nii").read_bytes())[1]
+        middles = [[sum(part * (size - 1) / 2 for part, size in zip(row, SIZE)) + row[3]
+                    for row in zip(*[iter(rows)] * 4)] for rows in (srow, turned)]
+        check(math.dist(*middles) < 1e-4 and math.dist(srow, turned) > 1, f"{name}: turned about another place: {middles}")
     run("LOAD -R a.nii", "303 O.K. File loaded.")
 
     # A file that tells no orientation leaves the patient's sides unknown, whatever becomes of the volume.
