@@ -26,21 +26,33 @@ affine_map world_to_voxel(const voxelfield& volume, const char* target) {
   return inverse(voxel_to_world(volume, target));
 }
 
+// Volumes that scripts make and pictures without sizes lie in the world only.
+static bool tells_place(const voxelfield& volume) {
+  return volume_has_sides(volume) && strcmp(volume.metadata->physicalsize_unit, "AU") != 0;
+}
+
 // From the middle of the first voxel to where files say that it is. Slices from DICOM files begin there with
 // its corner. Those of oblique ones lie elsewhere in the world.
-static vector3 way_to_place(const voxelfield& volume) {
+static vector3 way_to_place(const voxelfield& volume, const char* target) {
   const affine_map to_patient = world_to_patient(volume);
   for (int i = 0; i < 9; ++i)
     if (std::abs(to_patient.matrix[i] - (i % 4 == 0)) > 0.01) return {};
-  return to_patient(vector_of(volume.offset)) - voxel_to_world(volume)({0.5, 0.5, 0.5});
+  const vector3 way = to_patient(vector_of(volume.offset)) - voxel_to_world(volume)({0.5, 0.5, 0.5});
+  return voxel_to_world(volume, target).turn(world_to_voxel(volume).turn(way));
 }
 
-affine_map voxel_to_layer(const voxelfield& volume, const view& where) {
-  affine_map map = voxel_to_world(volume, view_get_FoR(&where));
+voxelfield volume_as_layer(const voxelfield& volume, const view& where) {
+  voxelfield layer = volume;  // with the same data
   const voxelfield* const lowest =
       where.renderers ? renderer_get_defaultfield(where.renderers->instance) : nullptr;
-  if (lowest && lowest != &volume) map.offset = map.offset + way_to_place(volume) - way_to_place(*lowest);
-  return map;
+  if (!lowest || lowest == &volume || !tells_place(volume) || !tells_place(*lowest)) return layer;
+  const char* const target = view_get_FoR(&where);
+  const vector3 way = way_to_place(volume, target) - way_to_place(*lowest, target);
+  const vector3 offset = voxel_to_world(volume)(world_to_voxel(volume, target).turn(way));
+  layer.offset[0] = offset.x;
+  layer.offset[1] = offset.y;
+  layer.offset[2] = offset.z;
+  return layer;
 }
 
 int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform) {

@@ -9,10 +9,10 @@ struct view;
 // Into the target frame of reference when a registration leads there.
 ZT_API_CLASS affine_map voxel_to_world(const voxelfield& volume, const char* target);
 ZT_API_CLASS affine_map world_to_voxel(const voxelfield& volume, const char* target);
-// The same for what a layer of a view draws: it lies over the lowest layer as the files of both say.
-ZT_API_CLASS affine_map voxel_to_layer(const voxelfield& volume, const view& where);
-// voxel_to_world as twelve doubles: matrix, then offset.
+// The same as twelve doubles: matrix, then offset.
 ZT_API int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform);
+// The record of what a layer of a view draws: it lies over the lowest layer as the files of both say.
+ZT_API_CLASS voxelfield volume_as_layer(const voxelfield& volume, const view& where);
 
 // volume_move and volume_turn along and about the right, down and viewing axes of a view.
 ZT_API int volume_move_reltoview(voxelfield* volume, const double* vector, const view* where);

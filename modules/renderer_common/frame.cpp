@@ -100,9 +100,10 @@ void frame::prepare() {
   scene_.extent = fixed(sizes);
   scene_.row = volume.mult[0];
   scene_.slice = volume.mult[1];
-  scene_.to_view = voxel_to_layer(volume, *where_);
+  const voxelfield layer = volume_as_layer(volume, *where_);
+  scene_.to_view = voxel_to_world(layer, view_get_FoR(where_));
   scene_.to_voxel = inverse(scene_.to_view);
-  lamina_renderer_mkloccuts(instance_, &volume, scene_.cuts);
+  lamina_renderer_mkloccuts(instance_, &layer, scene_.cuts);
 }
 
 void frame::outline() const {
