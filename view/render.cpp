@@ -4,6 +4,7 @@
 #include <cmath>
 #include <ctime>
 #include <exception>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -187,6 +188,10 @@ void view_render_view(view* where) {
   const std::string name = where->name;
   bool rendered = false;
   double drawing_seconds = 0;
+  const std::optional<vector3> way = way_of_lowest_layer(*where);
+  if (std::exchange(where->way_of_layers, way) != way) {
+    for (renderer* const instance : all_instances(where)) instance->changed |= RENDERER_CHANGED;
+  }
   for (renderer* const instance : all_instances(where)) {
     if (!is_shown(where, instance) || instance->flags & RENDERER_DISABLE) continue;
     if (shows_changed_volume(*instance)) instance->changed |= RENDERER_CHANGED;

@@ -257,6 +257,27 @@ TEST_CASE("changed volumes are drawn again by those that show them") {
   CHECK(where.frame() == "A0");
 }
 
+TEST_CASE("layers are drawn again when the lowest one lies elsewhere than its file says") {
+  const volume_world world;
+  const auto make = [](const char* name, double edge) {
+    voxelfield* const volume = make_volume(name);
+    std::fill_n(volume->scale, 3, edge);
+    strcpy(volume->metadata->physicalsize_unit, "mm");
+    voxel_make_matrix(volume);
+  };
+  make("fine", 1);
+  make("coarse", 5);
+  frame_view where(2);
+  strcpy(where.layer(0).field, "fine");
+  strcpy(where.layer(1).field, "fine");
+  CHECK(where.frame() == "A0 B0");
+  strcpy(where.layer(0).field, "coarse");
+  where.layer(0).changed = RENDERER_CHANGED;
+  CHECK(where.frame() == "A0 B0");
+  where.layer(0).changed = RENDERER_CHANGED;
+  CHECK(where.frame() == "A0");
+}
+
 TEST_CASE("turn points and the camera's trail") {
   const volume_world world;
   voxelfield* const volume = make_volume("Main", sizes(10, 20, 30));

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <optional>
 
 #include "core/export.h"
 #include "core/log.h"
@@ -115,6 +116,7 @@ struct view {
   int32_t CH_RENDERLIST = 1;     // counts changes of the renderer list
   int32_t mosaic_x = 1, mosaic_y = 1, mosaic_dx = 0, mosaic_dy = 0;
   ef_vector mosaic_delta;
+  std::optional<vector3> way_of_layers;  // way_of_lowest_layer when they were drawn
 };
 
 ZT_API view* viewroot;

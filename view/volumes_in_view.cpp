@@ -33,22 +33,30 @@ static bool tells_place(const voxelfield& volume) {
 
 // From the middle of the first voxel to where files say that it is. Slices from DICOM files begin there with
 // its corner. Those of oblique ones lie elsewhere in the world.
-static vector3 way_to_place(const voxelfield& volume, const char* target) {
+static std::optional<vector3> way_to_place(const voxelfield& volume, const char* target) {
+  if (!tells_place(volume)) return {};
   const affine_map to_patient = world_to_patient(volume);
   for (int i = 0; i < 9; ++i)
-    if (std::abs(to_patient.matrix[i] - (i % 4 == 0)) > 0.01) return {};
-  const vector3 way = to_patient(vector_of(volume.offset)) - voxel_to_world(volume)({0.5, 0.5, 0.5});
-  return voxel_to_world(volume, target).turn(world_to_voxel(volume).turn(way));
+    if (std::abs(to_patient.matrix[i] - (i % 4 == 0)) > 0.01) return vector3{};
+  const vector3 in_world = to_patient(vector_of(volume.offset)) - voxel_to_world(volume)({0.5, 0.5, 0.5});
+  const vector3 way = voxel_to_world(volume, target).turn(world_to_voxel(volume).turn(in_world));
+  if (!std::isfinite(way.x + way.y + way.z)) return {};  // of a flat volume
+  return way;
+}
+
+std::optional<vector3> way_of_lowest_layer(const view& where) {
+  const voxelfield* const lowest =
+      where.renderers ? renderer_get_defaultfield(where.renderers->instance) : nullptr;
+  if (!lowest) return {};
+  return way_to_place(*lowest, view_get_FoR(&where));
 }
 
 voxelfield volume_as_layer(const voxelfield& volume, const view& where) {
   voxelfield layer = volume;  // with the same data
-  const voxelfield* const lowest =
-      where.renderers ? renderer_get_defaultfield(where.renderers->instance) : nullptr;
-  if (!lowest || lowest == &volume || !tells_place(volume) || !tells_place(*lowest)) return layer;
   const char* const target = view_get_FoR(&where);
-  const vector3 way = way_to_place(volume, target) - way_to_place(*lowest, target);
-  const vector3 offset = voxel_to_world(volume)(world_to_voxel(volume, target).turn(way));
+  const std::optional<vector3> own = way_to_place(volume, target), lowest = way_of_lowest_layer(where);
+  if (!own || !lowest || *own == *lowest) return layer;
+  const vector3 offset = voxel_to_world(volume)(world_to_voxel(volume, target).turn(*own - *lowest));
   layer.offset[0] = offset.x;
   layer.offset[1] = offset.y;
   layer.offset[2] = offset.z;

@@ -1,6 +1,8 @@
 // Volumes as a view sees them: in its frame of reference, along its axes.
 #pragma once
 
+#include <optional>
+
 #include "volume/placement.h"
 
 struct renderer;
@@ -13,6 +15,8 @@ ZT_API_CLASS affine_map world_to_voxel(const voxelfield& volume, const char* tar
 ZT_API int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform);
 // The record of what a layer of a view draws: it lies over the lowest layer as the files of both say.
 ZT_API_CLASS voxelfield volume_as_layer(const voxelfield& volume, const view& where);
+// From where the lowest layer is drawn to where its file says, if it does. All others depend on it.
+std::optional<vector3> way_of_lowest_layer(const view& where);
 
 // volume_move and volume_turn along and about the right, down and viewing axes of a view.
 ZT_API int volume_move_reltoview(voxelfield* volume, const double* vector, const view* where);
