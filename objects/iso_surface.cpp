@@ -282,7 +282,8 @@ class corner_fans {
     };
     struct neighbour {
       int32_t corner;
-      int triangles;  // that have both
+      int triangles;    // that have both
+      bool from_start;  // or because others moved
     };
     std::vector<edge> edges;
     std::vector<neighbour> ring;
@@ -296,10 +297,13 @@ class corner_fans {
     }
   };
 
+  static constexpr size_t largest = 99;  // of the triangles around a corner: larger fans come incomplete
+
   explicit corner_fans(const tristrip& strip) : heads_(strip.vertices.size(), none) {
     each_triangle(strip, [&](size_t at, bool) {
       corners_.insert(corners_.end(), &strip.strip[at], &strip.strip[at] + 3);
     });
+    first_corners_ = corners_;
     next_.resize(corners_.size());
     for (size_t i = corners_.size(); i-- > 0;) next_[i] = std::exchange(heads_[corners_[i]], i);
   }
@@ -307,18 +311,16 @@ class corner_fans {
   void around(int32_t corner, fan* found) const {
     found->edges.clear();
     found->ring.clear();
-    for (size_t i = heads_[corner]; i != none; i = next_[i]) {
-      const int32_t* const triangle = &corners_[i - i % 3];
-      const int32_t a = triangle[(i + 1) % 3], b = triangle[(i + 2) % 3];
+    for (size_t i = heads_[corner]; i != none && found->edges.size() <= largest; i = next_[i]) {
+      const size_t ends[] = {i - i % 3 + (i + 1) % 3, i - i % 3 + (i + 2) % 3};
+      const int32_t a = corners_[ends[0]], b = corners_[ends[1]];
       if (a == b || a == corner || b == corner) continue;
       found->edges.push_back({a, b, i / 3});
-      for (const int32_t end : {a, b}) {
-        const auto known = std::ranges::find(found->ring, end, &fan::neighbour::corner);
-        if (known != found->ring.end()) {
-          ++known->triangles;
-        } else {
-          found->ring.push_back({end, 1});
-        }
+      for (const size_t end : ends) {
+        auto known = std::ranges::find(found->ring, corners_[end], &fan::neighbour::corner);
+        if (known == found->ring.end()) known = found->ring.insert(known, {corners_[end], 0, false});
+        ++known->triangles;
+        known->from_start |= first_corners_[end] == corners_[end];
       }
     }
   }
@@ -337,9 +339,9 @@ class corner_fans {
 
  private:
   static constexpr size_t none = -1;
-  std::vector<int32_t> corners_;  // three for each triangle
-  std::vector<size_t> heads_;     // of each corner: its first place in that list
-  std::vector<size_t> next_;      // of each place: the next one with the same corner
+  std::vector<int32_t> corners_, first_corners_;  // three for each triangle: now, and before all moves
+  std::vector<size_t> heads_;                     // of each corner: its first place in that list
+  std::vector<size_t> next_;                      // of each place: the next one with the same corner
 };
 
 // Whether the surface stays one when a corner moves onto a neighbour: an edge with more than two triangles
@@ -401,32 +403,38 @@ int tristrip_simplify(tristrip* strip, double degrees) {
   });
   corner_fans fans(*strip);
   corner_fans::fan here, there;
-  const auto fits = [&](int32_t candidate) {
+  const auto fits = [&](const corner_fans::fan::neighbour& next) {
+    const int32_t candidate = next.corner;
+    if (!next.from_start) return false;
     for (const auto& [a, b, triangle] : here.edges) {
       if (a == candidate || b == candidate) continue;
       const auto& [x, y, z] = normals[triangle];
       if (!(dot(normal(candidate, a, b), {x, y, z}) >= smallest_cosine)) return false;
     }
     fans.around(candidate, &there);
-    return stays_surface(here, there);
+    return there.edges.size() <= corner_fans::largest && stays_surface(here, there);
   };
 
   forget_abort();
   const waitbar progress("TSA simplify", std::ssize(vertices) / 1024 + 1);
-  constexpr size_t smallest_fan = 3, largest_fan = 99;
-  std::vector<std::pair<int32_t, int32_t>> moves;  // of a corner onto another one, which may move later
+  constexpr size_t smallest_fan = 3;
+  int removed = 0;
+  // Corners move once, by one edge: triangles that grow and grow would leave the surface at small angles.
+  std::vector<bool> stays(vertices.size());
   for (int32_t v = 0; v < std::ssize(vertices) && !operation_aborted(); ++v) {
     if (v % 1024 == 0) waitbarUpdate(0, 1, 0);
+    if (stays[v]) continue;
     fans.around(v, &here);
-    if (here.edges.size() < smallest_fan || here.edges.size() > largest_fan || !here.closed()) continue;
-    const auto instead = std::ranges::find_if(here.ring, fits, &corner_fans::fan::neighbour::corner);
+    if (here.edges.size() < smallest_fan || here.edges.size() > corner_fans::largest || !here.closed())
+      continue;
+    const auto instead = std::ranges::find_if(here.ring, fits);
     if (instead == here.ring.end()) continue;
+    vertices[v] = vertices[instead->corner];
     fans.move(v, instead->corner);
-    moves.emplace_back(v, instead->corner);
+    stays[instead->corner] = true;
+    ++removed;
   }
-  for (auto move = moves.rbegin(); move != moves.rend(); ++move)
-    vertices[move->first] = vertices[move->second];
   tristrip_dedupe_vertices(strip, 1e-9);
   tristrip_strip2triangles(strip);
-  return static_cast<int>(moves.size());
+  return removed;
 }
