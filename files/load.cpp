@@ -528,7 +528,7 @@ class file_loader {
   std::string study_;                  // its study
   voxelfield* shown_ = nullptr;        // the current volume in the end
   std::pair<int, int64_t> best_;       // what makes it that
-  std::shared_ptr<converter_crew> dicom_ = dicom_crew();
+  std::shared_ptr<converter_crew> converters_ = picture_crew();
   int failed_ = 0;
   series_faults faults_;
 };

@@ -1,5 +1,8 @@
 #include "files/resident_converter.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "core/file_access.h"
 #include "core/parallel.h"
 
@@ -41,14 +44,27 @@ bool resident_converter::ask(const std::string& request, std::string& output) {
   return alive && size > 0;
 }
 
-converter_crew::converter_crew(const std::vector<std::string>& command) {
-  for (int i = 0; i < max_workers; ++i) members_.push_back(std::make_unique<resident_converter>(command));
+static constexpr struct {
+  int type;
+  const char* program;
+} residents[] = {{MAGIC_DICOM, "mirel_dicom_to_P5"}, {MAGIC_TIFF, "mirel_lsm_to_3d32"}};
+
+converter_crew::converter_crew() {
+  for (int i = 0; i < max_workers; ++i)
+    for (const auto& resident : residents)
+      members_.push_back(
+          std::make_unique<resident_converter>(std::vector<std::string>{resident.program, "-f"}));
 }
 
-std::shared_ptr<converter_crew> dicom_crew() {
+resident_converter* converter_crew::of_worker(int worker, int type) {
+  const auto* const found = std::ranges::find(residents, type, [](const auto& row) { return row.type; });
+  if (found == std::end(residents)) return nullptr;
+  return members_[worker * std::size(residents) + (found - residents)].get();
+}
+
+std::shared_ptr<converter_crew> picture_crew() {
   static std::weak_ptr<converter_crew> present;
   std::shared_ptr<converter_crew> crew = present.lock();
-  if (!crew)
-    present = crew = std::make_shared<converter_crew>(std::vector<std::string>{"mirel_dicom_to_P5", "-f"});
+  if (!crew) present = crew = std::make_shared<converter_crew>();
   return crew;
 }

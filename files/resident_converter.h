@@ -31,16 +31,16 @@ class resident_converter {
   FILE *names_ = nullptr, *answers_ = nullptr;
 };
 
-// One for each worker that may need one.
+// Those for the pictures of one load: one of each kind for every worker that may need it.
 class converter_crew {
  public:
-  explicit converter_crew(const std::vector<std::string>& command);
-  resident_converter& of_worker(int worker) { return *members_[worker]; }
+  converter_crew();
+  // Null when files of this type have none.
+  resident_converter* of_worker(int worker, int type);
 
  private:
   std::vector<std::unique_ptr<resident_converter>> members_;
 };
 
-// The crew for DICOM files. It stays as long as somebody holds it, so that one load reads headers and
-// pictures with the same programs.
-std::shared_ptr<converter_crew> dicom_crew();
+// It stays as long as somebody holds it, so that one load reads headers and pictures with the same programs.
+std::shared_ptr<converter_crew> picture_crew();

@@ -60,11 +60,11 @@ std::string read_rest(FILE* stream) {
   return text;
 }
 
-std::string picture_comments(const std::string& path, resident_converter& dicom) {
+std::string picture_comments(const std::string& path, converter_crew& converters, int worker) {
   std::string comments;
   int type = getmagic(path.c_str());
-  if (type == MAGIC_DICOM) {
-    dicom.header(path, comments);
+  if (resident_converter* const converter = converters.of_worker(worker, type)) {
+    converter->header(path, comments);
     return comments;
   }
   // A program for each of hundreds of headers would take far longer than the pictures themselves.
@@ -148,14 +148,14 @@ int voxel_make_placeholders(const char* names, int count, slice_file** entries) 
   snprintf(title, sizeof title, "Checking %d files", count);
   waitbarInit(title, count);
   const int group = get_voxelfield_maxgroup() + 1;
-  const std::shared_ptr<converter_crew> dicom = dicom_crew();
+  const std::shared_ptr<converter_crew> converters = picture_crew();
   int made = 0;
   constexpr int at_once = 1024;  // headers in memory
   std::vector<std::string> comments(at_once);
   for (int first = 0; first < count && made == first; first += at_once) {
     const int end = std::min(count, first + at_once);
     parallel_bands(end - first, 1, [&](int64_t i, int64_t, int worker) {
-      comments[i] = picture_comments(files[first + i].path, dicom->of_worker(worker));
+      comments[i] = picture_comments(files[first + i].path, *converters, worker);
       waitbarUpdate(worker, 1, 0);
     });
     for (int i = first; i < end; ++i) {

@@ -171,9 +171,12 @@ class slice_loader {
       ++stored_;
     };
     std::string converted;
-    if (getmagic(path.c_str()) != MAGIC_DICOM) {
+    const int type = getmagic(path.c_str());
+    resident_converter* const converter = converters_->of_worker(worker, type);
+    // Stacks in one TIFF file may be too large to be converted in memory.
+    if (!converter || (type == MAGIC_TIFF && wanted.size() > 1)) {
       read_picture_file(path.c_str(), -1, store);
-    } else if (dicom_->of_worker(worker).pictures(path, converted)) {
+    } else if (converter->pictures(path, converted)) {
       FILE* const stream = fmemopen(converted.data(), converted.size(), "rb");
       if (stream) read_pictures(stream, path.c_str(), store);
       if (stream) fclose(stream);
@@ -187,7 +190,7 @@ class slice_loader {
   std::vector<slice_entry> entries_;
   std::vector<size_t> files_;  // the first entry of each, and the end
   std::optional<grey_scale> scale_;
-  std::shared_ptr<converter_crew> dicom_ = dicom_crew();
+  std::shared_ptr<converter_crew> converters_ = picture_crew();
   std::atomic<int> stored_{0}, type_{VOL_NORMAL};
 };
 

@@ -1,11 +1,14 @@
 #include "tools/common/tool.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <climits>
+#include <cstdlib>
+#include <new>
 #include <stdexcept>
 #include <string_view>
 #include <utility>
@@ -19,6 +22,35 @@ int run_tool(const char* name, const std::function<void()>& work) {
     fprintf(stderr, "%s: %s\n", name, error.what());
     return 1;
   }
+}
+
+void convert_many(const std::function<void(const std::string&, bool, FILE*)>& convert) {
+  // The pages of a picture are kept for the next one: new ones take far longer than all the rest.
+  constexpr int largest_picture = 32 << 20;
+  mallopt(M_MMAP_THRESHOLD, largest_picture);
+  mallopt(M_TRIM_THRESHOLD, 8 * largest_picture);
+  char* request = nullptr;
+  size_t capacity = 0;
+  while (getdelim(&request, &capacity, 0, stdin) > 1) {
+    const std::string name = request + 1;
+    char* data = nullptr;
+    size_t size = 0;
+    FILE* const memory = open_memstream(&data, &size);
+    if (!memory) throw std::bad_alloc();
+    bool good = true;
+    try {
+      convert(name, *request == 'H', memory);
+    } catch (const std::exception& error) {
+      fprintf(stderr, "%s: %s\n", name.c_str(), error.what());
+      good = false;
+    }
+    good &= fclose(memory) == 0;
+    printf("%zu\n", good ? size : 0);
+    if (good) fwrite(data, 1, size, stdout);
+    free(data);
+    if (fflush(stdout) != 0) break;
+  }
+  free(request);
 }
 
 bool may_refer(int argc, char** argv) { return argc > 1 && std::string_view(argv[1]) == "-r"; }

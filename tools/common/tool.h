@@ -12,6 +12,11 @@
 // Runs the program's work. An exception is the message for standard error, and exit status 1; so is output
 // that cannot be written.
 int run_tool(const char* name, const std::function<void()>& work);
+// Converts many files in one run. Reads requests from standard input: "H" for the header or "P" for the
+// pictures, the name of a file, a zero byte. Answers each with a line that holds the number of bytes, then
+// the bytes; none when `convert` throws, whose message goes to standard error.
+void convert_many(
+    const std::function<void(const std::string& name, bool only_header, FILE* output)>& convert);
 // Of the programs that turn a file into a volume: "-r" says that its reader has the file, too, so that grey
 // values which lie in it need not be written out.
 bool may_refer(int argc, char** argv);

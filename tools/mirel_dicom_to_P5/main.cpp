@@ -11,7 +11,6 @@
 #include <dcmtk/dcmjpeg/djdecode.h>
 #include <dcmtk/dcmjpls/djdecode.h>
 #include <dcmtk/oflog/oflog.h>
-#include <malloc.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -117,35 +116,15 @@ void convert_input(const options& wanted) {
   convert(*file, wanted, stdout);
 }
 
-void convert_many() {
-  // The pages of a picture are kept for the next one: new ones take far longer than all the rest.
-  constexpr int largest_picture = 32 << 20;
-  mallopt(M_MMAP_THRESHOLD, largest_picture);
-  mallopt(M_TRIM_THRESHOLD, 8 * largest_picture);
-  char* request = nullptr;
-  size_t capacity = 0;
-  while (getdelim(&request, &capacity, 0, stdin) > 1) {
-    const std::string name = request + 1;
-    char* data = nullptr;
-    size_t size = 0;
-    FILE* const memory = open_memstream(&data, &size);
-    if (!memory) throw std::bad_alloc();
-    bool good = true;
-    try {
-      dicom_file file(name);
-      convert(file, {.header = *request == 'H', .many_files = true}, memory);
-    } catch (const std::exception& error) {
-      fprintf(stderr, "%s: %s\n", name.c_str(), error.what());
-      good = *request == 'H' && dynamic_cast<const no_picture*>(&error);
-      if (good) fputs("Data/Document:\tyes\n", memory);  // it is not damaged
-    }
-    fclose(memory);
-    printf("%zu\n", good ? size : 0);
-    if (good) fwrite(data, 1, size, stdout);
-    free(data);
-    if (fflush(stdout) != 0) break;
+void convert_named(const std::string& name, bool only_header, FILE* output) {
+  try {
+    dicom_file file(name);
+    convert(file, {.header = only_header, .many_files = true}, output);
+  } catch (const no_picture& error) {
+    if (!only_header) throw;
+    fprintf(stderr, "%s: %s\n", name.c_str(), error.what());
+    fputs("Data/Document:\tyes\n", output);  // it is not damaged
   }
-  free(request);
 }
 
 }  // namespace
@@ -166,7 +145,7 @@ int main(int argc, char** argv) {
     DJDecoderRegistration::registerCodecs();
     DJLSDecoderRegistration::registerCodecs();
     if (wanted.many_files)
-      convert_many();
+      convert_many(convert_named);
     else
       convert_input(wanted);
   });

@@ -1,8 +1,11 @@
-// TIFF and microscope stacks as volumes. With -H only the metadata, as comment lines.
+// TIFF and microscope stacks as volumes. With -H only the metadata, as comment lines; with -f many files in
+// one run.
+#include <fcntl.h>
 #include <unistd.h>
 
-#include <cstring>
 #include <stdexcept>
+#include <string>
+#include <string_view>
 
 #include "tools/common/tool.h"
 #include "tools/common/volume_stream.h"
@@ -22,26 +25,25 @@ int seekable_input() {
   return fileno(copy);
 }
 
-void convert(bool only_header) {
-  tiff_stack stack(seekable_input());
+void convert(tiff_stack& stack, bool only_header, FILE* output) {
   const std::vector<int64_t> sizes = stack.sizes();
   const int64_t slices = sizes[2] * sizes[3] * sizes[4];
   double edges[3];
   std::string unit;
   const bool measured = stack.voxel_size(edges, unit);
   if (only_header) {
-    if (slices > 1) printf("Dicom/(0028,0008)NumberOfFrames:\t%d\n", static_cast<int>(slices));
+    if (slices > 1) fprintf(output, "Dicom/(0028,0008)NumberOfFrames:\t%d\n", static_cast<int>(slices));
     if (const char* const how = stack.interpretation())
-      printf("Dicom/(0028,0004)PhotometricInterpretation:\t%s\n", how);
-    printf("Image/PNMSize:\t%d %d\n", static_cast<int>(sizes[0]), static_cast<int>(sizes[1]));
+      fprintf(output, "Dicom/(0028,0004)PhotometricInterpretation:\t%s\n", how);
+    fprintf(output, "Image/PNMSize:\t%d %d\n", static_cast<int>(sizes[0]), static_cast<int>(sizes[1]));
     if (measured)
-      printf("Image/Physicalsize:\t%.9g %.9g %.9g\nImage/PhysicalsizeUnit:\t%s\n", edges[0], edges[1],
-             edges[2], unit.c_str());
+      fprintf(output, "Image/Physicalsize:\t%.9g %.9g %.9g\nImage/PhysicalsizeUnit:\t%s\n", edges[0],
+              edges[1], edges[2], unit.c_str());
     return;
   }
   checked_count(sizes);
   std::vector<uint8_t> pixels;
-  volume_stream volume(sizes);
+  volume_stream volume(sizes, output);
   if (measured) volume.placement({1, 0, 0, 0, 1, 0, 0, 0, 1}, {0, 0, 0}, edges, unit.c_str());
   volume.unknown_sides();
   if (const char* const how = stack.interpretation())
@@ -59,8 +61,26 @@ void convert(bool only_header) {
   grey.write_slices(volume);
 }
 
+void convert_named(const std::string& name, bool only_header, FILE* output) {
+  const int file = open(name.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0) throw std::runtime_error("cannot open the file");
+  tiff_stack stack(file);
+  convert(stack, only_header, output);
+}
+
+void convert_input(bool only_header) {
+  tiff_stack stack(seekable_input());
+  convert(stack, only_header, stdout);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
-  return run_tool("mirel_lsm_to_3d32", [&] { convert(argc > 1 && std::strcmp(argv[1], "-H") == 0); });
+  const std::string_view option = argc > 1 ? argv[1] : "";
+  return run_tool("mirel_lsm_to_3d32", [&] {
+    if (option == "-f")
+      convert_many(convert_named);
+    else
+      convert_input(option == "-H");
+  });
 }

@@ -1,5 +1,7 @@
 #include "tools/mirel_lsm_to_3d32/tiff_stack.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
@@ -58,7 +60,10 @@ tiff_stack::tiff_stack(int descriptor) : file_(nullptr, TIFFClose) {
   TIFFSetWarningHandler(ignore_message);
   report = TIFFSetErrorHandler(note_message);
   file_.reset(TIFFFdOpen(descriptor, "standard input", "r"));
-  if (!file_) throw std::runtime_error("this is no TIFF file");
+  if (!file_) {
+    close(descriptor);
+    throw std::runtime_error("this is no TIFF file");
+  }
   find_microscope_block();
   examine_page();
   const auto form = [&] {

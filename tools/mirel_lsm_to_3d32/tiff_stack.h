@@ -13,6 +13,7 @@
 
 class tiff_stack {
  public:
+  // Closes the descriptor.
   explicit tiff_stack(int descriptor);
 
   // Width, height, slices, channels, times.
