@@ -1,6 +1,7 @@
 """Stacks of slice files: saved, loaded again, and from the pictures of other programs."""
 
 import pathlib
+import struct
 import subprocess
 import sys
 import tempfile
@@ -97,6 +98,21 @@ def test_damaged_slices(folder):
             expect(line, (f"LOAD -R {folder}/d*.pgm", "303 O.K. File loaded." if kept is None else partly),
                    (f"! generic/load/series {folder}/d1.pgm",
                     f"303 O.K. Macro generic/load/series done rc={int(kept is not None)}."))
+
+
+def test_damaged_tiff(folder):
+    """The program that converts many files goes on behind one that is cut short."""
+    # Width, height, bits, no compression, black is 0, where the pixels begin, one sample, rows, bytes.
+    tags = {256: 40, 257: 40, 258: 16, 259: 1, 262: 1, 273: 122, 277: 1, 278: 40, 279: 3200}
+    entries = b"".join(struct.pack("<HHII", tag, 4, 1, number) for tag, number in tags.items())
+    tiff = b"II*\0" + struct.pack("<IH", 8, len(tags)) + entries + bytes(4) + bytes([2, 1] * 1600)
+    for number in range(40):
+        (folder / f"t{number}.tif").write_bytes(tiff[:{20: 60, 21: 2000}.get(number)])
+    with Server(program) as server:
+        line = server.line()
+        expect(line, (f"LOAD -R {folder}/t*.tif", "303 O.K. File loaded. Parts are missing; the log tells which."))
+        there = [voxel(line, "norm", 39, 39, z) for z in (0, 20, 21, 22, 39)]
+        check(there == [258, 0, 0, 258, 258], f"{there}")
 
 
 def test_missing_numbers(folder):

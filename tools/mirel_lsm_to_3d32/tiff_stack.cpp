@@ -58,7 +58,7 @@ bool next_page(TIFF* file) {
 
 tiff_stack::tiff_stack(int descriptor) : file_(nullptr, TIFFClose) {
   TIFFSetWarningHandler(ignore_message);
-  report = TIFFSetErrorHandler(note_message);
+  if (!report) report = TIFFSetErrorHandler(note_message);  // once: it returns the one before
   file_.reset(TIFFFdOpen(descriptor, "standard input", "r"));
   if (!file_) {
     close(descriptor);
