@@ -31,14 +31,11 @@ static bool tells_place(const voxelfield& volume) {
   return volume_has_sides(volume) && strcmp(volume.metadata->physicalsize_unit, "AU") != 0;
 }
 
-// From the middle of the first voxel to where files say that it is. Slices from DICOM files begin there with
-// its corner. Those of oblique ones lie elsewhere in the world.
-static std::optional<vector3> way_to_place(const voxelfield& volume, const char* target) {
+std::optional<vector3> way_to_place(const voxelfield& volume, const char* target) {
   if (!tells_place(volume)) return {};
-  const affine_map to_patient = world_to_patient(volume);
-  for (int i = 0; i < 9; ++i)
-    if (std::abs(to_patient.matrix[i] - (i % 4 == 0)) > 0.01) return vector3{};
-  const vector3 in_world = to_patient(vector_of(volume.offset)) - voxel_to_world(volume)({0.5, 0.5, 0.5});
+  if (!volume_lies_as_in_patient(volume)) return vector3{};
+  const vector3 in_world =
+      world_to_patient(volume)(vector_of(volume.offset)) - voxel_to_world(volume)({0.5, 0.5, 0.5});
   const vector3 way = voxel_to_world(volume, target).turn(world_to_voxel(volume).turn(in_world));
   if (!std::isfinite(way.x + way.y + way.z)) return {};  // of a flat volume
   return way;

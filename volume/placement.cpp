@@ -124,12 +124,24 @@ int volume_move(voxelfield* volume, const double* vector) {
   return 0;
 }
 
-// For commands, which turn a volume as a whole. The middle of its first voxel, which files tell, turns with
-// it.
+bool volume_lies_as_in_patient(const voxelfield& volume) {
+  const affine_map to_patient = world_to_patient(volume);
+  for (int i = 0; i < 9; ++i)
+    if (!(std::fabs(to_patient.matrix[i] - identity[i]) < 0.01)) return false;
+  return true;
+}
+
+// For commands, which turn a volume as a whole, before they move it: its place in the patient turns about the
+// same centre, whatever file it came from. Oblique slices from DICOM files lie elsewhere there, and turn
+// about the same voxel.
 static void turn_with_place(voxelfield* volume) {
-  const vector3 half = {0.5, 0.5, 0.5}, before = voxel_to_world(*volume).turn(half);
+  const affine_map before = voxel_to_world(*volume), to_voxel = world_to_voxel(*volume);
   volume_turned(volume);
-  const vector3 way = world_to_patient(*volume).turn(voxel_to_world(*volume).turn(half) - before);
+  const vector3 corner = vector_of(volume->offset);
+  const affine_map to_patient = world_to_patient(*volume);
+  const vector3 told = volume_lies_as_in_patient(*volume) ? to_voxel.turn(to_patient(corner) - corner)
+                                                          : vector3{0.5, 0.5, 0.5};
+  const vector3 way = to_patient.turn(voxel_to_world(*volume).turn(told) - before.turn(told));
   volume->patient_shift[0] += way.x;
   volume->patient_shift[1] += way.y;
   volume->patient_shift[2] += way.z;
@@ -163,11 +175,11 @@ void volume_transform(voxelfield* volume, const affine_map& map) {
     volume->turn[3 * i + 1] = axis.y;
     volume->turn[3 * i + 2] = axis.z;
   }
+  turn_with_place(volume);
   const vector3 offset = map(vector_of(volume->offset));
   volume->offset[0] = offset.x;
   volume->offset[1] = offset.y;
   volume->offset[2] = offset.z;
-  turn_with_place(volume);
   volume->changed |= VOLUME_CHANGED;
 }
 

@@ -23,6 +23,8 @@ const double* volume_patient_axes(const voxelfield& volume);
 // corner of a voxel, where it begins, the map leads to its middle, which files tell. So it only changes, by
 // less than a voxel, when the volume turns or gets other voxels.
 ZT_API_CLASS affine_map world_to_patient(const voxelfield& volume);
+// Except that files tell the middle of a voxel. False for oblique slices from DICOM files.
+ZT_API bool volume_lies_as_in_patient(const voxelfield& volume);
 // To call when both places of the volume are new: its first voxel lies there.
 void volume_set_patient_place(voxelfield* volume, const vector3& place);
 // To call when so many voxels along an axis have become one. The volume begins where it did, but files tell

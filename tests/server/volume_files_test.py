@@ -155,9 +155,11 @@ with Server(sys.argv[1]) as server:
     run("LOAD -R a.nii", "303 O.K. File loaded.")
     # The middle of a volume that is turned stays in the patient, too, whether it begins in the world with the corner of
     # its first voxel or with what is that voxel's middle in the patient, as older files and slices from DICOM files do.
-    position = "Dicom/(0020,0032)Position:\t%d\\%d\\%d\nComment:" % OFFSET
-    (work / "slices.3d32").write_bytes(volume_file().replace(b"Comment:", position.encode()))
-    for name in "a.nii", "a.3d32", "slices.3d32":
+    measured = f"Image/Physicalsize:\t{numbers(SCALE)}\nImage/PhysicalsizeUnit:\tmm\nComment:"
+    position = "Dicom/(0020,0032)Position:\t%d\\%d\\%d\n" % OFFSET
+    for name, keys in ("older.3d32", measured), ("slices.3d32", position + measured):
+        (work / name).write_bytes(volume_file().replace(b"Comment:", keys.encode()))
+    for name in "a.nii", "older.3d32", "slices.3d32":
         run(f"LOAD -R {name}", "303 O.K. File loaded.")
         run("VOL_TURN . 0 0 180")
         run("SAVEGREY -n b.nii")
@@ -165,6 +167,13 @@ with Server(sys.argv[1]) as server:
         middles = [[sum(part * (size - 1) / 2 for part, size in zip(row, SIZE)) + row[3]
                     for row in zip(*[iter(rows)] * 4)] for rows in (srow, turned)]
         check(math.dist(*middles) < 1e-4 and math.dist(srow, turned) > 1, f"{name}: turned about another place: {middles}")
+        # What is turned about the same centre stays together.
+        run(f"LOAD -R {name}", "303 O.K. File loaded.")
+        run("VOL_TURN . 0 0 180 1 2 3")
+        run("SAVEGREY -n b.nii")
+        turned = read_nifti((work / "b.nii").read_bytes())[1]
+        place = [2 * centre - place for centre, place in zip((-1, -2), srow[3::4])] + [srow[11]]
+        check(math.dist(turned[3::4], place) < 1e-4, f"{name}: turned to {turned[3::4]}, not {place}")
     run("LOAD -R a.nii", "303 O.K. File loaded.")
 
     # A file that tells no orientation leaves the patient's sides unknown, whatever becomes of the volume.

@@ -192,7 +192,8 @@ constexpr scene_kind<voxelfield> volumes = {
     .centre =
         [](const voxelfield& volume) {
           const ef_vector& size = volume.size;
-          return voxel_to_world(volume)({0.5 * size[0], 0.5 * size[1], 0.5 * size[2]});
+          return voxel_to_world(volume)({0.5 * size[0], 0.5 * size[1], 0.5 * size[2]}) +
+                 way_to_place(volume, "").value_or(vector3{});  // its middle in the patient
         },
     .frame = [](const voxelfield& volume) -> const char* { return volume.FrameOfReference; },
 };
