@@ -57,6 +57,31 @@ class false_programs {
   const std::string path_before = environment("PATH");
 };
 
+// Takes pictures of views, and tells what came with them.
+class picture_archive {
+ public:
+  picture_archive() {
+    resource_register(&global_state.save, "test", rows_, nullptr, RESOURCE_ACTIVE, 500);
+    set_environment("STATUS", "0");
+  }
+  ~picture_archive() { resource_unregister(&global_state.save, "test"); }
+
+  std::string store(view* shown, voxelfield* volume) {
+    const fs::path file = programs_.folder / "a.png";
+    std::ofstream(file) << "x";
+    REQUIRE(module_save_open("test:png", "a", nullptr, shown, volume));
+    CHECK(module_save_move_tempfile_to_uri(file.c_str(), "dcmstore://pacs") == 0);
+    return programs_.take_notes();
+  }
+
+ private:
+  const save_operations operations_ = {
+      "pictures", [](saveplugin* row, const char*, window*, view*, voxelfield*) -> void* { return row; },
+      nullptr, nullptr};
+  saveplugin rows_[2] = {{&operations_, "png", "", ".png", nullptr, SAVE_ENABLED, nullptr}, {}};
+  const false_programs programs_;
+};
+
 }  // namespace
 
 TEST_CASE("finished pictures go where they are wanted") {
@@ -113,13 +138,7 @@ TEST_CASE("archives learn to which sides the rows and columns of slices lead") {
       {{1, 0, 0}, {0, 1, 0}, "", xray},
       {{1, 0, 0}, {0, 1, 0}, "", nullptr, CAMERA_CENTRAL},
   };
-  const save_operations operations = {
-      "pictures", [](saveplugin* row, const char*, window*, view*, voxelfield*) -> void* { return row; },
-      nullptr, nullptr};
-  saveplugin rows[] = {{&operations, "png", "", ".png", nullptr, SAVE_ENABLED, nullptr}, {}};
-  resource_register(&global_state.save, "test", rows, nullptr, RESOURCE_ACTIVE, 500);
-  const false_programs programs;
-  set_environment("STATUS", "0");
+  picture_archive archive;
   for (const auto& c : cases) {
     CAPTURE(c.sides);
     view_world world;
@@ -133,26 +152,15 @@ TEST_CASE("archives learn to which sides the rows and columns of slices lead") {
     shown->aspect.x = c.aspect;
     shown->vright = c.right;
     shown->vdown = c.down;
-    const fs::path file = programs.folder / "a.png";
-    std::ofstream(file) << "x";
-    REQUIRE(module_save_open("test:png", "a", nullptr, shown, volume));
-    CHECK(module_save_move_tempfile_to_uri(file.c_str(), "dcmstore://pacs") == 0);
-    const std::string notes = programs.take_notes(), start = "# View/PatientOrientation:\t";
+    const std::string notes = archive.store(shown, volume), start = "# View/PatientOrientation:\t";
     const size_t at = notes.find(start);
     CHECK((at == notes.npos ? "" : notes.substr(at + start.size(), c.sides.size() + 1)) ==
           (c.sides.empty() ? "" : c.sides + "\n"));
   }
-  resource_unregister(&global_state.save, "test");
 }
 
 TEST_CASE("archives file a picture under the patient whom its view shows") {
-  const save_operations operations = {
-      "pictures", [](saveplugin* row, const char*, window*, view*, voxelfield*) -> void* { return row; },
-      nullptr, nullptr};
-  saveplugin rows[] = {{&operations, "png", "", ".png", nullptr, SAVE_ENABLED, nullptr}, {}};
-  resource_register(&global_state.save, "test", rows, nullptr, RESOURCE_ACTIVE, 500);
-  const false_programs programs;
-  set_environment("STATUS", "0");
+  picture_archive archive;
   view_world world;
   for (const char* name : {"Ann", "Bob"}) {
     voxelfield* const volume = make_volume(name, sizes(4, 4, 4));
@@ -163,15 +171,10 @@ TEST_CASE("archives file a picture under the patient whom its view shows") {
   for (const std::string own : {"Ann", "Bob", ""}) {
     CAPTURE(own);
     strcpy(shown->current_renderer->field, own.c_str());
-    const fs::path file = programs.folder / "a.png";
-    std::ofstream(file) << "x";
-    REQUIRE(module_save_open("test:png", "a", nullptr, shown, current));
-    CHECK(module_save_move_tempfile_to_uri(file.c_str(), "dcmstore://pacs") == 0);
-    CHECK(programs.take_notes().find("PatientName:\t" + (own.empty() ? current->name : own) + "\n") !=
+    CHECK(archive.store(shown, current).find("PatientName:\t" + (own.empty() ? current->name : own) + "\n") !=
           std::string::npos);
     CHECK(curvoxelfield == current);
   }
-  resource_unregister(&global_state.save, "test");
 }
 
 TEST_CASE("where plug-ins write") {
