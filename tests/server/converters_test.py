@@ -212,8 +212,15 @@ def test_tiff(folder):
     block = struct.pack("<2I8i3d", 0x400494C, 64, 2, 3, 2, 1, 2, 1, 0, 0, 1e-7, 2e-7, 5e-7)
     (folder / "a.lsm").write_bytes(tiff(pages, [(34412, 1, block)]))
     volume = Volume("mirel_lsm_to_3d32", folder / "a.lsm")
-    check(volume.sizes == (2, 3, 2, 1, 2) and volume.values == sum(pages, []), f"{volume.sizes}")
+    check(volume.sizes == (2, 3, 2, 2) and volume.values == sum(pages, []), f"{volume.sizes}")
     check(close(volume.numbers("Image/Scale"), [0.1, 0.2, 0.5], 1e-9), f"{volume.metadata}")
+
+    # Times come before channels, which change first in the file: commands and pages take the fourth axis for time.
+    many = [[100 * page + i for i in range(6)] for page in range(12)]
+    (folder / "a.tif").write_bytes(tiff(many, [(270, 2, b"images=12\nchannels=2\nslices=2\nframes=3\n\0")]))
+    volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+    order = [2 * (2 * time + part) + channel for channel in range(2) for time in range(3) for part in range(2)]
+    check(volume.sizes == (2, 3, 2, 3, 2) and volume.values == sum((many[i] for i in order), []), f"{volume.sizes}")
 
 
 def test_slice_files(folder):

@@ -161,8 +161,8 @@ bool tiff_stack::voxel_size(double (&edges)[3], std::string& unit) const {
 }
 
 void tiff_stack::read_slice(int64_t n, std::vector<uint8_t>& pixels) {
-  const int slice = static_cast<int>(n % slices_), channel = static_cast<int>(n / slices_ % channels_);
-  const int time = static_cast<int>(n / slices_ / channels_);
+  const int slice = static_cast<int>(n % slices_), time = static_cast<int>(n / slices_ % times_);
+  const int channel = static_cast<int>(n / slices_ / times_);
   // In the file, channels change first.
   const size_t page =
       microscope_ ? size_t(time) * slices_ + slice : (size_t(time) * slices_ + slice) * channels_ + channel;

@@ -16,8 +16,11 @@ class tiff_stack {
   // Closes the descriptor.
   explicit tiff_stack(int descriptor);
 
-  // Width, height, slices, channels, times.
-  std::vector<int64_t> sizes() const { return {width_, height_, slices_, channels_, times_}; }
+  // Width, height, slices, times, channels. Channels take the place of a single time.
+  std::vector<int64_t> sizes() const {
+    if (times_ == 1) return {width_, height_, slices_, channels_, 1};
+    return {width_, height_, slices_, times_, channels_};
+  }
   // Edges of a voxel, and their unit; false when the file does not say.
   bool voxel_size(double (&edges)[3], std::string& unit) const;
   bool colour() const { return colour_; }
