@@ -157,13 +157,14 @@ def test_loading(folder):
 
 
 def tiff(pages, tags=(), white=1, first_row=1):
-    """Pages of 2 x 3 pixels with 16 bits, and further tags for the first of them."""
+    """Pages of 2 x 3 pixels of one or two samples with 16 bits, and further tags for the first of them."""
     data, pointer = b"II*\0" + bytes(4), 4
     for number, pixels in enumerate(pages):
-        strip = len(data)
-        data += struct.pack("<6H", *pixels)
-        entries = [(256, 4, 1, 2), (257, 4, 1, 3), (258, 3, 1, 16), (259, 3, 1, 1), (262, 3, 1, white),
-                   (273, 4, 1, strip), (274, 3, 1, first_row), (277, 3, 1, 1), (278, 4, 1, 3), (279, 4, 1, 12)]
+        strip, samples = len(data), len(pixels) // 6
+        data += struct.pack(f"<{len(pixels)}H", *pixels)
+        entries = [(256, 4, 1, 2), (257, 4, 1, 3), (258, 3, samples, 16 + (16 << 16)), (259, 3, 1, 1),
+                   (262, 3, 1, white), (273, 4, 1, strip), (274, 3, 1, first_row), (277, 3, 1, samples),
+                   (278, 4, 1, 3), (279, 4, 1, 12 * samples)]
         for tag, kind, content in tags if number == 0 else ():
             if kind == 3:  # a single number stands in the entry itself
                 entries.append((tag, kind, 1, *struct.unpack("<H", content)))
@@ -196,6 +197,13 @@ def test_tiff(folder):
     volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
     check(volume.sizes == (2, 3, 2, 2) and volume.values == sum((pages[i] for i in (0, 2, 1, 3)), []), "channels")
     check(volume.numbers("Image/Scale") == [0.25, 0.25, 1.5], f"{volume.metadata}")
+
+    # Pixels may hold two channels, or a grey value and how opaque it is.
+    for meaning, channels in (0, 2), (2, 1):
+        (folder / "a.tif").write_bytes(tiff([range(12), range(50, 62)], [(338, 3, struct.pack("<H", meaning))]))
+        volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+        values = [*range(0, 12, 2), *range(50, 62, 2), *range(1, 12, 2), *range(51, 62, 2)][:12 * channels]
+        check(volume.sizes == (2, 3, 2, 2)[:2 + channels] and volume.values == values, f"{meaning}: {volume.values}")
 
     # Scanners for materials tell the size of their pixels as a resolution; others how large to print a picture.
     for dots, unit, edge in ((4000, 3, 2.5), (10160, 2, 2.5), (72, 2, None), (300, 2, None), (4000, 1, None)):

@@ -121,6 +121,15 @@ void tiff_stack::examine_page() {
   if (type_ == none) throw std::runtime_error("numbers of " + std::to_string(bits) + " bits cannot be read");
 }
 
+// Some programs leave open what further samples are; others say that one tells how opaque a pixel is.
+int tiff_stack::channels_in_pixels() {
+  uint16_t count = 0;
+  const uint16_t* kinds = nullptr;
+  if (rendered_) return 1;
+  if (!TIFFGetField(file_.get(), TIFFTAG_EXTRASAMPLES, &count, &kinds)) return samples_;
+  return samples_ - static_cast<int>(std::count_if(kinds, kinds + count, [](int kind) { return kind != 0; }));
+}
+
 void tiff_stack::find_order() {
   TIFFSetDirectory(file_.get(), pages_[0]);
   const int pages = static_cast<int>(pages_.size());
@@ -145,11 +154,16 @@ void tiff_stack::find_order() {
       unit_ = "um";
     }
   }
-  const int64_t expected = int64_t{slices_} * times_ * (microscope_ ? 1 : channels_);
-  if (expected == pages && (!microscope_ || channels_ <= samples_)) return;
+  // Single slices that become one volume show their first channel.
+  const int in_pixels = pages > 1 ? channels_in_pixels() : 1;
+  side_by_side_ = microscope_ || in_pixels > 1;
+  if (!microscope_ && side_by_side_) channels_ = in_pixels;
+  const int64_t expected = int64_t{slices_} * times_ * (side_by_side_ ? 1 : channels_);
+  if (expected == pages && (!side_by_side_ || channels_ <= samples_)) return;
   // Whatever was said does not hold: one page above the other.
   slices_ = pages;
-  channels_ = times_ = 1;
+  channels_ = side_by_side_ ? in_pixels : 1;
+  times_ = 1;
 }
 
 bool tiff_stack::voxel_size(double (&edges)[3], std::string& unit) const {
@@ -165,12 +179,12 @@ void tiff_stack::read_slice(int64_t n, std::vector<uint8_t>& pixels) {
   const int channel = static_cast<int>(n / slices_ / times_);
   // In the file, channels change first.
   const size_t page =
-      microscope_ ? size_t(time) * slices_ + slice : (size_t(time) * slices_ + slice) * channels_ + channel;
+      side_by_side_ ? size_t(time) * slices_ + slice : (size_t(time) * slices_ + slice) * channels_ + channel;
   TIFFSetDirectory(file_.get(), pages_.at(page));
   if (rendered_)
     read_rendered(pixels);
   else
-    read_samples(microscope_ ? channel : 0, pixels);
+    read_samples(side_by_side_ ? channel : 0, pixels);
 }
 
 void tiff_stack::read_rendered(std::vector<uint8_t>& pixels) {

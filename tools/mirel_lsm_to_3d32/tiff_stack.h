@@ -33,6 +33,7 @@ class tiff_stack {
  private:
   void find_microscope_block();
   void examine_page();
+  int channels_in_pixels();
   void find_order();
   void read_samples(int sample, std::vector<uint8_t>& pixels);
   void read_rendered(std::vector<uint8_t>& pixels);
@@ -43,6 +44,7 @@ class tiff_stack {
   int slices_ = 1, channels_ = 1, times_ = 1;
   number_type type_ = number_type::u8;
   bool microscope_ = false;
+  bool side_by_side_ = false;  // channels, as samples of each pixel; else each has pages of its own
   bool colour_ = false;
   bool inverted_ = false;     // 0 is white
   bool upside_down_ = false;  // the first row is the lowest
