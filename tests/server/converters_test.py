@@ -198,6 +198,15 @@ def test_tiff(folder):
     check(volume.sizes == (2, 3, 2, 2) and volume.values == sum((pages[i] for i in (0, 2, 1, 3)), []), "channels")
     check(volume.numbers("Image/Scale") == [0.25, 0.25, 1.5], f"{volume.metadata}")
 
+    # Of large files only the first picture has a page: the others lie behind it, as long as there are any.
+    alone = tiff([range(6)], [(270, 2, b"images=3\nslices=3\n\0")])
+    entry = struct.pack("<HHI", 273, 4, 1)
+    moved = alone.replace(entry + struct.pack("<I", 8), entry + struct.pack("<I", len(alone)))
+    for count, slices in (3, 3), (2, 1):
+        (folder / "a.tif").write_bytes(moved + struct.pack(f"<{6 * count}H", *range(6 * count)))
+        volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+        check(volume.sizes == (2, 3, slices) and volume.values == [*range(6 * slices)], f"{count}: {volume.values}")
+
     # Pixels may hold two channels, or a grey value and how opaque it is.
     for meaning, channels in (0, 2), (2, 1):
         (folder / "a.tif").write_bytes(tiff([range(12), range(50, 62)], [(338, 3, struct.pack("<H", meaning))]))

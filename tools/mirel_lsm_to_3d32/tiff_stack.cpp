@@ -1,5 +1,6 @@
 #include "tools/mirel_lsm_to_3d32/tiff_stack.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -130,11 +131,26 @@ int tiff_stack::channels_in_pixels() {
   return samples_ - static_cast<int>(std::count_if(kinds, kinds + count, [](int kind) { return kind != 0; }));
 }
 
+// Files of more than 4 GB have a page for the first picture only: the others follow, as the comment tells.
+int tiff_stack::pictures_behind(int told) {
+  const uint64_t* strips = nullptr;
+  struct stat status;
+  if (pages_.size() > 1 || told < 2 || rendered_ || samples_ > 1 || TIFFIsTiled(file_.get()) ||
+      field<uint16_t>(file_.get(), TIFFTAG_COMPRESSION, COMPRESSION_NONE) != COMPRESSION_NONE ||
+      !TIFFGetField(file_.get(), TIFFTAG_STRIPOFFSETS, &strips) ||
+      fstat(TIFFFileno(file_.get()), &status) != 0)
+    return 1;
+  const uint64_t size = uint64_t{number_size(type_)} * width_ * height_, end = status.st_size;
+  if (strips[0] > end || (end - strips[0]) / size < static_cast<uint64_t>(told)) return 1;
+  behind_ = strips[0];
+  return told;
+}
+
 void tiff_stack::find_order() {
   TIFFSetDirectory(file_.get(), pages_[0]);
-  const int pages = static_cast<int>(pages_.size());
   const char* text = field<const char*>(file_.get(), TIFFTAG_IMAGEDESCRIPTION, "");
   const std::string comment = text;
+  const int pages = std::max<int>(pages_.size(), pictures_behind(atoi(described(comment, "images").c_str())));
   if (!microscope_) {
     const auto count = [&](const char* name) {
       return std::clamp(atoi(described(comment, name).c_str()), 1, pages);
@@ -180,11 +196,26 @@ void tiff_stack::read_slice(int64_t n, std::vector<uint8_t>& pixels) {
   // In the file, channels change first.
   const size_t page =
       side_by_side_ ? size_t(time) * slices_ + slice : (size_t(time) * slices_ + slice) * channels_ + channel;
+  if (behind_) return read_behind(page, pixels);
   TIFFSetDirectory(file_.get(), pages_.at(page));
   if (rendered_)
     read_rendered(pixels);
   else
     read_samples(side_by_side_ ? channel : 0, pixels);
+}
+
+void tiff_stack::read_behind(size_t picture, std::vector<uint8_t>& pixels) {
+  const size_t bytes = number_size(type_), count = static_cast<size_t>(width_) * height_,
+               start = pixels.size();
+  pixels.resize(start + count * bytes);
+  for (size_t done = 0; done < count * bytes;) {
+    const ssize_t got = pread(TIFFFileno(file_.get()), &pixels[start + done], count * bytes - done,
+                              static_cast<off_t>(behind_ + picture * count * bytes + done));
+    if (got <= 0) throw std::runtime_error("a page is cut short or damaged");
+    done += static_cast<size_t>(got);
+  }
+  if (!TIFFIsByteSwapped(file_.get())) return;
+  for (size_t at = start; at < pixels.size(); at += bytes) std::reverse(&pixels[at], &pixels[at] + bytes);
 }
 
 void tiff_stack::read_rendered(std::vector<uint8_t>& pixels) {

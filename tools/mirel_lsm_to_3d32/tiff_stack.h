@@ -35,11 +35,14 @@ class tiff_stack {
   void examine_page();
   int channels_in_pixels();
   void find_order();
+  int pictures_behind(int told);
   void read_samples(int sample, std::vector<uint8_t>& pixels);
+  void read_behind(size_t picture, std::vector<uint8_t>& pixels);
   void read_rendered(std::vector<uint8_t>& pixels);
 
   std::unique_ptr<TIFF, void (*)(TIFF*)> file_;
   std::vector<uint32_t> pages_;  // without small previews
+  uint64_t behind_ = 0;          // where pictures lie one after another that have no pages; else 0
   int width_ = 0, height_ = 0, samples_ = 1;
   int slices_ = 1, channels_ = 1, times_ = 1;
   number_type type_ = number_type::u8;
