@@ -198,6 +198,22 @@ def test_tiff(folder):
     check(volume.sizes == (2, 3, 2, 2) and volume.values == sum((pages[i] for i in (0, 2, 1, 3)), []), "channels")
     check(volume.numbers("Image/Scale") == [0.25, 0.25, 1.5], f"{volume.metadata}")
 
+    # Times come before channels, which change first in the file: commands and pages take the fourth axis for time.
+    many = [[100 * page + i for i in range(6)] for page in range(12)]
+    (folder / "a.tif").write_bytes(tiff(many, [(270, 2, b"images=12\nchannels=2\nslices=2\nframes=3\n\0")]))
+    volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+    order = [2 * (2 * time + part) + channel for channel in range(2) for time in range(3) for part in range(2)]
+    check(volume.sizes == (2, 3, 2, 3, 2) and volume.values == sum((many[i] for i in order), []), f"{volume.sizes}")
+
+    # The same in XML, with times before channels, and edges of a voxel.
+    comment = (b'<?xml version="1.0"?><Image><Pixels DimensionOrder="XYTCZ" SizeX="2" SizeY="3" SizeZ="2" SizeC="2" '
+               b'SizeT="3" PhysicalSizeX="0.4" PhysicalSizeY="0.4" PhysicalSizeZ="2"><TiffData/></Pixels></Image>\0')
+    (folder / "a.tif").write_bytes(tiff(many, [(270, 2, comment)]))
+    volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+    order = [6 * part + 3 * channel + time for channel in range(2) for time in range(3) for part in range(2)]
+    check(volume.sizes == (2, 3, 2, 3, 2) and volume.values == sum((many[i] for i in order), []), f"{volume.sizes}")
+    check(volume.numbers("Image/Scale") == [0.4, 0.4, 2], f"{volume.metadata}")
+
     # Of large files only the first picture has a page: the others lie behind it, as long as there are any.
     alone = tiff([range(6)], [(270, 2, b"images=3\nslices=3\n\0")])
     entry = struct.pack("<HHI", 273, 4, 1)
@@ -231,14 +247,6 @@ def test_tiff(folder):
     volume = Volume("mirel_lsm_to_3d32", folder / "a.lsm")
     check(volume.sizes == (2, 3, 2, 2) and volume.values == sum(pages, []), f"{volume.sizes}")
     check(close(volume.numbers("Image/Scale"), [0.1, 0.2, 0.5], 1e-9), f"{volume.metadata}")
-
-    # Times come before channels, which change first in the file: commands and pages take the fourth axis for time.
-    many = [[100 * page + i for i in range(6)] for page in range(12)]
-    (folder / "a.tif").write_bytes(tiff(many, [(270, 2, b"images=12\nchannels=2\nslices=2\nframes=3\n\0")]))
-    volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
-    order = [2 * (2 * time + part) + channel for channel in range(2) for time in range(3) for part in range(2)]
-    check(volume.sizes == (2, 3, 2, 3, 2) and volume.values == sum((many[i] for i in order), []), f"{volume.sizes}")
-
 
 def test_slice_files(folder):
     picture = b"FIELD\nNorm\nU16 2\n2\n2 1\n4\n\1\2\3\4\nENDFIELD\n"

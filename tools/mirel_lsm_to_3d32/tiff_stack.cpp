@@ -22,6 +22,14 @@ std::string described(const std::string& comment, const std::string& name) {
   return comment.substr(from, comment.find('\n', from) - from);
 }
 
+// The value of SizeZ="12" in an element of XML.
+std::string attribute(const std::string& element, const std::string& name) {
+  const size_t found = element.find(" " + name + "=\"");
+  if (found == std::string::npos) return {};
+  const size_t from = found + name.size() + 3;
+  return element.substr(from, element.find('"', from) - from);
+}
+
 template <class T>
 T field(TIFF* file, uint32_t tag, T missing) {
   T value = missing;
@@ -137,7 +145,7 @@ int tiff_stack::pictures_behind(int told) {
   struct stat status;
   if (pages_.size() > 1 || told < 2 || rendered_ || samples_ > 1 || TIFFIsTiled(file_.get()) ||
       field<uint16_t>(file_.get(), TIFFTAG_COMPRESSION, COMPRESSION_NONE) != COMPRESSION_NONE ||
-      !TIFFGetField(file_.get(), TIFFTAG_STRIPOFFSETS, &strips) ||
+      !TIFFGetField(file_.get(), TIFFTAG_STRIPOFFSETS, &strips) || !strips ||
       fstat(TIFFFileno(file_.get()), &status) != 0)
     return 1;
   const uint64_t size = uint64_t{number_size(type_)} * width_ * height_, end = status.st_size;
@@ -146,30 +154,53 @@ int tiff_stack::pictures_behind(int told) {
   return told;
 }
 
+void tiff_stack::read_comment(const std::string& comment, int pages) {
+  const auto count = [&](const char* name) {
+    return std::clamp(atoi(described(comment, name).c_str()), 1, pages);
+  };
+  slices_ = count("slices"), channels_ = count("channels"), times_ = count("frames");
+  const double per_unit = field<float>(file_.get(), TIFFTAG_XRESOLUTION, 0);
+  const double per_unit_y = field<float>(file_.get(), TIFFTAG_YRESOLUTION, 0);
+  unit_ = described(comment, "unit");
+  if (!unit_.empty() && per_unit > 0 && per_unit_y > 0) {
+    edges_[0] = 1 / per_unit;
+    edges_[1] = 1 / per_unit_y;
+    edges_[2] = atof(described(comment, "spacing").c_str());
+  } else if (unit_.empty()) {
+    edges_[0] = told_edge(file_.get(), TIFFTAG_XRESOLUTION);
+    edges_[1] = told_edge(file_.get(), TIFFTAG_YRESOLUTION);
+    unit_ = "um";
+  }
+}
+
+// Many microscopes describe their pages in XML, which counts the samples of a colour as channels.
+void tiff_stack::read_xml(const std::string& comment) {
+  const size_t from = comment.find("<Pixels ");
+  const std::string told = comment.substr(from, comment.find('>', from) - from);
+  const auto count = [&](const char* name) {
+    return std::clamp(atoi(attribute(told, name).c_str()), 1, static_cast<int>(pages_.size()) * samples_);
+  };
+  slices_ = count("SizeZ"), times_ = count("SizeT");
+  channels_ = colour_ ? std::max(count("SizeC") / samples_, 1) : count("SizeC");
+  const std::string order = attribute(told, "DimensionOrder");
+  if (order.size() == 5 && std::is_permutation(order.begin() + 2, order.end(), order_.begin()))
+    order_ = order.substr(2);
+  constexpr const char* names[] = {"PhysicalSizeX", "PhysicalSizeY", "PhysicalSizeZ"};
+  for (int axis = 0; axis < 3; ++axis) edges_[axis] = atof(attribute(told, names[axis]).c_str());
+  unit_ = attribute(told, "PhysicalSizeXUnit");
+  if (unit_.empty()) unit_ = "um";
+}
+
 void tiff_stack::find_order() {
   TIFFSetDirectory(file_.get(), pages_[0]);
   const char* text = field<const char*>(file_.get(), TIFFTAG_IMAGEDESCRIPTION, "");
   const std::string comment = text;
   const int pages = std::max<int>(pages_.size(), pictures_behind(atoi(described(comment, "images").c_str())));
-  if (!microscope_) {
-    const auto count = [&](const char* name) {
-      return std::clamp(atoi(described(comment, name).c_str()), 1, pages);
-    };
-    slices_ = count("slices"), channels_ = count("channels"), times_ = count("frames");
-    const double per_unit = field<float>(file_.get(), TIFFTAG_XRESOLUTION, 0);
-    const double per_unit_y = field<float>(file_.get(), TIFFTAG_YRESOLUTION, 0);
-    unit_ = described(comment, "unit");
-    if (unit_ == "micron" || unit_ == "\\u00B5m" || unit_ == "\xc2\xb5m" || unit_ == "\xb5m") unit_ = "um";
-    if (!unit_.empty() && per_unit > 0 && per_unit_y > 0) {
-      edges_[0] = 1 / per_unit;
-      edges_[1] = 1 / per_unit_y;
-      edges_[2] = atof(described(comment, "spacing").c_str());
-    } else if (unit_.empty()) {
-      edges_[0] = told_edge(file_.get(), TIFFTAG_XRESOLUTION);
-      edges_[1] = told_edge(file_.get(), TIFFTAG_YRESOLUTION);
-      unit_ = "um";
-    }
-  }
+  if (comment.find("<Pixels ") != std::string::npos)
+    read_xml(comment);
+  else if (!microscope_)
+    read_comment(comment, pages);
+  if (unit_ == "micron" || unit_ == "\\u00B5m" || unit_ == "\xc2\xb5m" || unit_ == "\xb5m") unit_ = "um";
   // Single slices that become one volume show their first channel.
   const int in_pixels = pages > 1 ? channels_in_pixels() : 1;
   side_by_side_ = microscope_ || in_pixels > 1;
@@ -193,9 +224,12 @@ bool tiff_stack::voxel_size(double (&edges)[3], std::string& unit) const {
 void tiff_stack::read_slice(int64_t n, std::vector<uint8_t>& pixels) {
   const int slice = static_cast<int>(n % slices_), time = static_cast<int>(n / slices_ % times_);
   const int channel = static_cast<int>(n / slices_ / times_);
-  // In the file, channels change first.
-  const size_t page =
-      side_by_side_ ? size_t(time) * slices_ + slice : (size_t(time) * slices_ + slice) * channels_ + channel;
+  size_t page = 0, step = 1;
+  for (const char axis : order_) {
+    if (axis == 'C' && side_by_side_) continue;
+    page += step * (axis == 'C' ? channel : axis == 'Z' ? slice : time);
+    step *= axis == 'C' ? channels_ : axis == 'Z' ? slices_ : times_;
+  }
   if (behind_) return read_behind(page, pixels);
   TIFFSetDirectory(file_.get(), pages_.at(page));
   if (rendered_)

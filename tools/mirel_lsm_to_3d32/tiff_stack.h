@@ -35,6 +35,8 @@ class tiff_stack {
   void examine_page();
   int channels_in_pixels();
   void find_order();
+  void read_comment(const std::string& comment, int pages);
+  void read_xml(const std::string& comment);
   int pictures_behind(int told);
   void read_samples(int sample, std::vector<uint8_t>& pixels);
   void read_behind(size_t picture, std::vector<uint8_t>& pixels);
@@ -45,6 +47,7 @@ class tiff_stack {
   uint64_t behind_ = 0;          // where pictures lie one after another that have no pages; else 0
   int width_ = 0, height_ = 0, samples_ = 1;
   int slices_ = 1, channels_ = 1, times_ = 1;
+  std::string order_ = "CZT";  // of the pages: channels change first, then slices, then times
   number_type type_ = number_type::u8;
   bool microscope_ = false;
   bool side_by_side_ = false;  // channels, as samples of each pixel; else each has pages of its own
