@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <functional>
 #include <list>
 #include <mutex>
 #include <optional>
@@ -165,14 +166,19 @@ int merge_foreign_labels(volume_source& source, const char* path, int rule) {
   const number_range labels = volume_numbers(map.get());
   if (map.get().type & VOL_WITHOUT_GREYS || labels.lowest < -0.5 || labels.highest >= 255.5)
     return refuse(FILE_BAD_FORMAT, "%s has labels that are no classes from 0 to 255.\n", path);
-  const auto from = volume_block<uint16_t>(&map.get(), "Norm");
-  const auto to = first_block<uint8_t>(*field);
   merged_values merged;
-  with_merge_rule<uint8_t>(rule, [&](auto combine) {
-    merged = merge_nearest(from, map.way, to, to.data,
-                           [combine, scale = volume_scale(map.get())](uint8_t current, uint16_t grey) {
-                             return combine(current, static_cast<uint8_t>(scale.number(grey) + 0.5));
-                           });
+  // Labels of a series come to their times, those without times to the first.
+  for_each_block(*curvoxelfield, [&](const ef_vector& position, size_t) {
+    if (!std::equal(position.v + 3, position.v + 8, map.get().size.v + 3, std::less())) return;
+    const auto from = volume_block<uint16_t>(&map.get(), "Norm", position);
+    const auto to = volume_block<uint8_t>(curvoxelfield, "Class", position);
+    if (!from || !to) return;
+    with_merge_rule<uint8_t>(rule, [&](auto combine) {
+      merged.add(merge_nearest(from, map.way, to, to.data,
+                               [combine, scale = volume_scale(map.get())](uint8_t current, uint16_t grey) {
+                                 return combine(current, static_cast<uint8_t>(scale.number(grey) + 0.5));
+                               }));
+    });
   });
   if (!merged.any) return refuse(FILE_OTHER_SIZE, "%s lies beside the volume.\n", path);
   field_merged(field);

@@ -259,6 +259,16 @@ with Server(sys.argv[1]) as server:
     run("SAVECLASS now")
     check((work / "now").read_bytes().endswith(bytes([0] * 20 + CLASS[20:])), "labels of a part")
     run("MERGECLASS beside.nii", "504 Error: File not found or unreadable.")
+    # ...of a series to their times...
+    series = header.copy()
+    struct.pack_into("<5h", series, 40, 4, *SIZE, 2)
+    (work / "series.nii").write_bytes(series + struct.pack(f"<{2 * COUNT}i", *CLASS, *reversed(CLASS)))
+    run("LOAD -R series.nii", "303 O.K. File loaded.")
+    run("MERGECLASS series.nii")
+    run("SAVE now")
+    records = read_volume((work / "now").read_bytes())[2]
+    check(list(records[1::4]) == CLASS + CLASS[::-1], "labels of a series")
+    run("LOAD -R a.nii", "303 O.K. File loaded.")
     # ...in the volume's order when they begin at 0 0 0, as those of programs do that know no place...
     nowhere = header.copy()
     struct.pack_into("<12f", nowhere, 280, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0)
