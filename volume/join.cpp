@@ -284,6 +284,11 @@ int voxel_join_selected_fields(int dimension) {
   }
   std::ranges::stable_sort(selected, {}, &voxelfield::selnum);
   if (selected.empty() || selected[0]->selnum != 1) return -1;
+  // One that was joined before is still the first: others would become a part of it, or it of them.
+  if (std::ranges::adjacent_find(selected, {}, &voxelfield::selnum) != selected.end()) {
+    debug_printf(LOG_SYS_VOLUME, LOG_SEV_ERROR, "Two volumes are selected by the same number.\n");
+    return -1;
+  }
   return volumes_join(selected[0], std::span(selected).subspan(1), dimension);
 }
 

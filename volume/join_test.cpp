@@ -131,6 +131,14 @@ TEST_CASE("volumes become a series") {
   first->selnum = 1;
   CHECK(voxel_join_selected_fields(5) == 0);  // one volume is its own series
   CHECK(first->dimensions == 6);
+
+  // It stays selected, and does not get into the next series.
+  make_grey("other", sizes(4, 4, 2), 3)->selnum = 1;
+  make_grey("more", sizes(4, 4, 2), 4)->selnum = 2;
+  CHECK(voxel_join_selected_fields(3) == -1);
+  first->selnum = 0;
+  CHECK(voxel_join_selected_fields(3) == 0);
+  CHECK(first->size[3] == 3);
 }
 
 TEST_CASE("a group is stacked by its positions") {
