@@ -110,6 +110,32 @@ with Server(program) as server:
     beats = {(server.work / f"heart00{phase}.png").read_bytes() for phase in range(3)}
     check(len(beats) == 3, "a film without movement")
 
+    # Cells are followed through time as the guide to them says: one moves on, the other one divides.
+    guide = pages / "CELLS.txt"
+    line = server.line()
+    server.write("macros/series", script(guide, "# series") + "\n")
+    server.write("macros/cells", script(guide, "# cells") + "\n")
+    line.command("VOL_DEL *")
+    for name, grey in ("nuclei", 500), ("marker", 900):
+        for time, places in enumerate((((2, 3), (9, 9)), ((3, 3), (9, 9)), ((4, 3), (5, 9), (14, 9)))):
+            for command in (f"VOL_ADD {name}{time} 20 20 8", *(f"MARKC_CUBE i {x} {y} 2 {x + 3} {y + 3} 5 0 1"
+                            for x, y in places), f"MARKGC 1 {grey + time}", "MARKC_ALL 0"):
+                line.command(command)
+        for command in f"VOL_SET {name}0", "! series 3", f'CECHO ${{$root.vol.current.name = "{name}"}}':
+            line.command(command)
+    line.command("! cells cells.csv 400")
+    table = [list(map(float, row.split(","))) for row in (server.work / "cells.csv").read_text().splitlines()[1:]]
+    check([row[:6] for row in table] == [[0, 10, 64, 3.5, 4.5, 3.5], [0, 11, 64, 10.5, 10.5, 3.5],
+                                         [1, 10, 64, 4.5, 4.5, 3.5], [1, 11, 64, 10.5, 10.5, 3.5],
+                                         [2, 10, 64, 5.5, 4.5, 3.5], [2, 12, 64, 6.5, 10.5, 3.5],
+                                         [2, 13, 64, 15.5, 10.5, 3.5]], table)
+    check([row[6:] for row in table[::3]] == [[500, 900], [501, 901], [502, 902]], table)
+    (server.share / "clut").mkdir()
+    for colour in "red", "green":
+        (server.share / f"clut/{colour}.ppm").write_bytes(b"P6\n512 512\n65535\n" + bytes(6 * 512 * 512))
+    answers = [line.command(step)[-1] for step in script(guide, "VOL_COLLAPSE marker red").splitlines()]
+    check(len(answers) > 10 and all(answer.startswith("30") for answer in answers), answers)
+
     # Two examinations are compared as the guide says, from the uptake values to the lesions.
     line = server.line()
     for name in "ct1", "pet1", "ct2", "pet2":
