@@ -278,8 +278,8 @@ void describe_numbers(voxelfield* result, int mode, double samples) {
   }
 }
 
-// Of volumes of colours only whole voxels can be taken.
-bool computes_greys(int mode) { return mode != MAX && mode != MIN && mode != SELECT && mode != REMOVE; }
+// Of volumes of colours only whole voxels can be taken. Which one is the brightest, "Norm" does not tell.
+bool computes_greys(int mode) { return mode != SELECT && mode != REMOVE; }
 
 const collapse_mode* find_mode(int number) {
   const auto* const mode = std::ranges::find(modes, number, &collapse_mode::number);

@@ -342,7 +342,7 @@ TEST_CASE("colours are not mixed as if they were grey values") {
   const auto collapse = [&](int mode) {
     return voxel_grey_collapse(result, &ef_vector_null, &end, source, 2, mode, 0, 0, 0, 1, 0);
   };
-  CHECK(collapse(3) == 0);
+  CHECK((collapse(1) == 0 && collapse(3) == 0));
   CHECK(collapse(9) == 4 * 2);  // takes whole voxels
   CHECK(voxel_grey_subsample(result, source, 1, 1, 3, 3) == 0);
 }
