@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <functional>
 #include <mutex>
+#include <numeric>
 
 #include "core/parallel.h"
 #include "core/waitbar.h"
@@ -180,8 +182,7 @@ int64_t find_box(const voxels<const uint8_t>& bytes, const byte_set& members, co
 }  // namespace
 
 int64_t voxel_find_classcube(voxelfield* volume, uint32_t mask, int lo[3], int hi[3], int show_progress) {
-  const auto classes = volume_block<const uint8_t>(volume, "Class");
-  if (!classes) return -1;
+  if (!volume_block<const uint8_t>(volume, "Class")) return -1;
   box where, found;
   for (int i = 0; i < 3; ++i) {
     where.lo[i] = std::max(lo[i], 0);
@@ -191,8 +192,12 @@ int64_t voxel_find_classcube(voxelfield* volume, uint32_t mask, int lo[3], int h
   }
   byte_set members;
   for (int c = 0; c < 256; ++c) members[c] = (sets[c] & mask) != 0;
-  if (show_progress) waitbarInit("Find class cube", where.hi[2] - where.lo[2] + 1);
-  const int64_t count = find_box(classes, members, where, &found);
+  const int blocks = std::accumulate(volume->size.v + 3, volume->size.v + 8, 1, std::multiplies());
+  if (show_progress) waitbarInit("Find class cube", blocks * (where.hi[2] - where.lo[2] + 1));
+  int64_t count = 0;
+  for_each_block(*volume, [&](const ef_vector& position, size_t) {
+    count += find_box(volume_block<const uint8_t>(volume, "Class", position), members, where, &found);
+  });
   if (show_progress) waitbarExit();
   std::copy_n(found.lo, 3, lo);
   std::copy_n(found.hi, 3, hi);

@@ -24,9 +24,9 @@ ZT_API void voxel_fill_back_behind_first_block(voxelfield* volume);
 
 ZT_API void voxel_set_classes(voxelfield* volume, int value);  // of the first block
 
-// Counts the voxels of the first block whose class is in one of the sets and shrinks the box that the caller
-// gives, both corners included, to them; -1 without classes. When there are none, the corners come back
-// exchanged.
+// Counts the voxels whose class is in one of the sets, at all times of a series, and shrinks the box that
+// the caller gives, both corners included, to them; -1 without classes. When there are none, the corners come
+// back exchanged.
 ZT_API int64_t voxel_find_classcube(voxelfield* volume, uint32_t mask, int lo[3], int hi[3],
                                     int show_progress);
 // The box around all voxels with dmin <= "Depth" <= dmax; 99999999 and 0 when there are none.
