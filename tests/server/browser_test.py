@@ -257,14 +257,25 @@ def share(browser, server):
     """The picture fits the window that somebody uses; the page shows what others load."""
     line = server.line()
 
+    def size_of(page):
+        return page.run("(({clientWidth, clientHeight}) => [clientWidth, clientHeight])(document.querySelector('canvas'))")
+
     def wait_for_shape(page):
-        width, height = page.run("(({clientWidth, clientHeight}) => [clientWidth, clientHeight])(document.querySelector('canvas'))")
+        width, height = size_of(page)
         shape = "$root.view.Main.size.x * 1000 / $root.view.Main.size.y"
         wait_until(lambda: numbers(line, shape) == [width * 1000 // height], f"never {width} x {height}")
 
     with Browser(500, 557) as narrow:
         log_in(narrow, server)
         wait_for_shape(narrow)
+        # Whose window has another shape reads the same at the same place of the picture.
+        larger = min(wide / small for small, wide in zip(size_of(narrow), size_of(browser)))
+        for page, right in ((narrow, 60), (browser, 60 * larger)):
+            width, height = size_of(page)
+            page.call("Input.dispatchMouseEvent", type="mouseMoved", x=width / 2 + right, y=height / 2)
+        voxel = "document.querySelector('#readout').textContent.match(/voxel ([0-9]+ [0-9]+ [0-9]+)/)?.[1]"
+        places = lambda: [[int(number) for number in page.wait_for(voxel).split()] for page in (narrow, browser)]
+        wait_until(lambda: max(abs(a - b) for a, b in zip(*places())) <= 2, "another place is read")
         browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=1, y=690)
         browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=400, y=300)
         wait_for_shape(browser)

@@ -43,6 +43,7 @@ function connect(name) {
     },
     shown(advice) {
       moved = performance.now();
+      measure();
       page.notice.hidden = true;
       if (advice) tell(advice);
       if (!watching && !canvas.matches(":active")) read();
@@ -64,9 +65,14 @@ function tell(text) {
 
 const noTexts = 0x1;  // a flag of views
 
+// Another page may have given the view its own size. Then the picture fits into this one, with room beside it.
+function measure() {
+  camera.dots = Math.max(canvas.width / canvas.clientWidth, canvas.height / canvas.clientHeight);
+}
+
 function followSize() {
-  camera.dots = Math.min(devicePixelRatio, 2);
-  const wanted = [canvas.clientWidth, canvas.clientHeight].map(length => Math.round(length * camera.dots));
+  const dots = Math.min(devicePixelRatio, 2);
+  const wanted = [canvas.clientWidth, canvas.clientHeight].map(length => Math.round(length * dots));
   if (wanted.includes(0) || wanted.join() === size.join()) return;
   view.resize(...wanted);
   view.set({viewflags: `${view.path}.viewflags | ${noTexts}`});  // the page shows texts of its own
@@ -192,8 +198,8 @@ const gestures = {
 
 function read() {
   if (!volume || !pointer) return readout.clear();
-  const middle = [canvas.clientWidth / 2, canvas.clientHeight / 2];
-  readout.show(pointer.map((part, i) => Math.floor((part + middle[i]) * camera.dots)), view, volume);
+  const middle = [canvas.width / 2, canvas.height / 2];
+  readout.show(pointer.map((part, i) => Math.floor(part * camera.dots + middle[i])), view, volume);
 }
 
 function paintSlice() {
