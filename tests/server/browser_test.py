@@ -337,7 +337,7 @@ def share(browser, server):
     browser.run("""{
       const {fetch} = window, text = bytes => new TextDecoder().decode(bytes);
       window.fetch = (address, options) => {
-        if (!options?.body || !text(options.body).includes('view/slice')) return fetch(address, options);
+        if (!options?.body || !text(options.body).includes('slice coronal')) return fetch(address, options);
         window.fetch = fetch;
         return fetch(address, {...options, body: 'LOAD ./bright.nii\\n' + text(options.body) + '! generic/view/follow\\n'});
       };
@@ -367,6 +367,19 @@ def share(browser, server):
     (before,) = numbers(line, black)
     browser.drag((400, 200), (400, 230), button="right")
     wait_until(lambda: numbers(line, black)[0] < before - 100, "the page does not darken the picture")
+
+
+def several_views(browser, server):
+    """The buttons of a page work on the view that it shows, also when another one is the current one."""
+    line = server.line()
+    across = "$root.view.{}.cam.dir.x * $root.view.{}.cam.dir.x"
+    line.command("VIEW_ADD other")
+    line.command("VIEW_SET other")
+    browser.run("document.querySelector('#kinds [value=sagittal]').click()")
+    wait_until(lambda: numbers(line, across.format("Main", "Main"))[0] > 0.9, "the view of the page stays as it is")
+    check(numbers(line, across.format("other", "other"))[0] < 0.9, "another view is turned")
+    check(line.command("CECHO ${$root.view.current.name}") == ["303 O.K. other"], "another view is the current one")
+    line.command("VIEW_DEL other")
 
 
 def lying(browser, server):
@@ -500,6 +513,7 @@ def main():
         late_pictures(browser, server)
         slices(browser, server)
         share(browser, server)
+        several_views(browser, server)
         lying(browser, server)
         watcher(server)
     late(sys.argv[1])

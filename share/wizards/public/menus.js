@@ -1,5 +1,6 @@
 // Menus of what the program offers: how pictures are drawn, and what they show.
 import {run} from "/wizards/public/server.js";
+import {quoted} from "/wizards/public/view.js";
 
 const namesIn = reply => Array.from(reply.matchAll(/^300-(.*)/gm), match => match[1]);
 
@@ -30,10 +31,13 @@ function fill(menu, names, chosen) {
   menu.selectedIndex = chosen;
 }
 
-// The types of renderers and the modes of the one that draws the current view.
-export async function fillMenus(types, modes) {
-  const [typeList, modeList, now] = await run(["$type = RENDERER_TYPE", "$mode = RENDERER_MODE",
-                                               "CECHO =${$type}/${$mode}/${$root.vol.current.type}"]) ?? ["", "", ""];
+// The types of renderers and the modes of the one that draws a view. Commands list those of the current one.
+export async function fillMenus(types, modes, view) {
+  const other = `IF \${$before != ${quoted(view)}} VIEW_SET`;
+  const lines = ["DECLARE string $before", "CECHO .${$before = $root.view.current.name}", `${other} ${quoted(view)}`,
+                 "$type = RENDERER_TYPE", "$mode = RENDERER_MODE",
+                 "CECHO =${$type}/${$mode}/${$root.vol.current.type}", `${other} \${$root.func.strings.fquote($before)}`];
+  const [typeList, modeList, now] = (await run(lines))?.slice(3) ?? ["", "", ""];
   const [, type, mode, kind] = now.match(/=(.*)\/(.*)\/(.*)/) ?? [];
   const names = namesIn(typeList).sort((a, b) => (a in others) - (b in others));
   fill(types, names, names.indexOf(type));

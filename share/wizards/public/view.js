@@ -4,7 +4,7 @@ import {escaped, run} from "/wizards/public/server.js";
 // Of a view's word of pending work.
 const pending = {redraw: 0x2, drawOnce: 0x8, newSize: 0x40, fullQuality: 0x400};
 
-const quoted = text => `"${text.replace(/["\\]/g, "\\$&")}"`;
+export const quoted = text => `"${text.replace(/["\\]/g, "\\$&")}"`;
 
 // The values of expressions as texts; null when nobody is logged in.
 export async function evaluate(...expressions) {
@@ -24,6 +24,11 @@ export class View {
     this.name = name;
     this.path = `$root.view[${quoted(name)}]`;
     this.renderer = `$root.renderer[${this.path}.getrenderer(-1)]`;
+  }
+
+  // Runs one of the macros for views, also while another view is the current one.
+  macro(words) {
+    return `! generic/view/of ${quoted(this.name)} ${quoted(words)}`;
   }
 
   address(format) {

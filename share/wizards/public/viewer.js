@@ -124,7 +124,7 @@ function steer(change) {
 const reset = () => view.inTurn(async () => {
   if (!volume) return;
   await view.settle();
-  await run(["! generic/view/reset"]).catch(() => {});
+  await run([view.macro("reset")]).catch(() => {});
   await refresh();
   view.finish();
 });
@@ -235,7 +235,7 @@ async function present(kind) {
   if (turn) left[shownKind()] = {position: camera.position, zoom: camera.zoom, size};
   await view.settle();
   // A volume that came this moment gets greys of its own before it is turned.
-  await run(turn ? ["! generic/view/follow", `! generic/view/slice ${kind}`] : [`! generic/view/present ${kind}`]);
+  await run(turn ? ["! generic/view/follow", view.macro(`slice ${kind}`)] : [view.macro(`present ${kind}`)]);
   await refresh();
   const before = turn && left[kind];
   if (before && volume) {
@@ -310,7 +310,7 @@ function paintTime() {
 // `what` is the type of the renderer or its mode.
 async function draw(what, name) {
   await view.settle();
-  await run([`! generic/view/${what} "${name}"`]).catch(() => {});
+  await run([view.macro(`${what} "${name}"`)]).catch(() => {});
   picture.doubt();
   view.finish();
   await refresh().catch(() => {});
@@ -368,7 +368,7 @@ async function refresh() {
     // The first three are no volumes. The program logs an error for each value that is not there.
     const [found] = await evaluate("$root.vol.length() > 3") ?? [];
     if (found === "0") return [{refusal: known.volume ? "" : await refusal()}];
-    return Promise.all([view.state(), fillMenus(page.type, page.mode)]);
+    return Promise.all([view.state(), fillMenus(page.type, page.mode, view.name)]);
   });
   if (!state) return location.reload();
   const before = known;
@@ -377,7 +377,7 @@ async function refresh() {
   if (!same) left = {};
   if (!same && before.volume) {
     // It may have come this moment. Or the hand has aimed the view at the volume before, which was still there.
-    await run([`! generic/view/${known.changes === before.changes ? "follow" : `present ${shownKind()}`}`]);
+    await run([known.changes === before.changes ? "! generic/view/follow" : view.macro(`present ${shownKind()}`)]);
     return refresh();
   }
   main.querySelector("h1").textContent = state.title || "No volume";
