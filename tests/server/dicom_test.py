@@ -370,6 +370,24 @@ def test_dose(folder):
         check(value(line, "$root.vol[current].meta.hu.unit") == "GY", "unit")
 
 
+def test_frames_of_doses(folder):
+    """Their frames go on to where the cross product of both directions leads, or back, or tell their heights."""
+    supine, feet_first = [1.0, 0, 0, 0, 1, 0], [-1.0, 0, 0, 0, 1, 0]
+    for directions, offsets, step in ((supine, (0, 2.5, 5), 2.5), (supine, (0, -2.5, -5), -2.5),
+                                      (supine, (10, 7.5, 5), -2.5), (feet_first, (0, 2.5, 5), -2.5),
+                                      (feet_first, (0, -2.5, -5), 2.5)):
+        dicom.write(folder / "dose.dcm", volume(range(3)), WIDTH, HEIGHT, 1, g0028_0008=3, g0028_0030=[2.0, 2.0],
+                    g0020_0032=[0.0, 0.0, 10.0], g0020_0037=directions,
+                    further={"3004,000c": dicom.numbers("3004,000c", *offsets)})
+        with Server(program, str(folder / "dose.dcm")) as server:
+            line = server.line()
+            place = "$root.func.mirel.globaltopatientmove($root.func.mirel.localtoglobalmove(0, 0, {})).z"
+            heights = numbers(line, *(place.format(z) for z in range(3)))
+            greys = numbers(line, *(f"$root.func.mirel.getvoxelnorm(4, 3, {z})" for z in range(3)))
+            expected = {10 + step * frame: stored(4, 3, frame) for frame in range(3)}
+            check(dict(zip(heights, greys)) == expected, f"{directions} {offsets}: {heights} {greys}")
+
+
 def test_reconstruction(folder):
     """The slices of a SPECT go on behind the first one, or in front of it; the lowest comes first all the same."""
     detector = [dicom.numbers("0020,0032", -20, -20, 10), dicom.numbers("0020,0037", 1, 0, 0, 0, 1, 0)]

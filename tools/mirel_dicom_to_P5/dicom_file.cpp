@@ -174,8 +174,24 @@ slice_place place_of(DcmItem& frame, DcmItem& shared) {
   return place;
 }
 
-// The slices of a SPECT tell only where the first one lies, and how far the next one is behind it. They get
-// the attributes that frames of other kinds have.
+// Gives frames the attributes that frames of other kinds have. Each lies so far from the first, across the
+// plane.
+void place_frames(DcmDataset& dataset, const vector3& first, const std::array<double, 6>& d,
+                  const OFVector<Float64>& offsets) {
+  const vector3 normal = {d[1] * d[5] - d[2] * d[4], d[2] * d[3] - d[0] * d[5], d[0] * d[4] - d[1] * d[3]};
+  long frame = 0;
+  for (const double offset : offsets) {
+    DcmItem *groups = nullptr, *plane = nullptr;
+    std::string place;
+    for (int axis = 0; axis < 3; ++axis)
+      place += (axis > 0 ? "\\" : "") + number_text(first[axis] + offset * normal[axis]);
+    check(dataset.findOrCreateSequenceItem(DCM_PerFrameFunctionalGroupsSequence, groups, frame++));
+    check(groups->findOrCreateSequenceItem(DCM_PlanePositionSequence, plane));
+    check(plane->putAndInsertString(DCM_ImagePositionPatient, place.c_str()));
+  }
+}
+
+// The slices of a SPECT tell only where the first one lies, and how far the next one is behind it.
 void place_reconstruction(DcmDataset& dataset, int frames) {
   OFString kind, directions;
   DcmItem* detector = nullptr;
@@ -190,16 +206,28 @@ void place_reconstruction(DcmDataset& dataset, int frames) {
     return;
   detector->findAndGetOFStringArray(DCM_ImageOrientationPatient, directions);
   dataset.putAndInsertOFStringArray(DCM_ImageOrientationPatient, directions);
-  const vector3 normal = {d[1] * d[5] - d[2] * d[4], d[2] * d[3] - d[0] * d[5], d[0] * d[4] - d[1] * d[3]};
-  for (int frame = 0; frame < frames; ++frame) {
-    DcmItem *groups = nullptr, *plane = nullptr;
-    std::string place;
-    for (int axis = 0; axis < 3; ++axis)
-      place += (axis > 0 ? "\\" : "") + number_text(first[axis] + frame * step * normal[axis]);
-    check(dataset.findOrCreateSequenceItem(DCM_PerFrameFunctionalGroupsSequence, groups, frame));
-    check(groups->findOrCreateSequenceItem(DCM_PlanePositionSequence, plane));
-    check(plane->putAndInsertString(DCM_ImagePositionPatient, place.c_str()));
-  }
+  OFVector<Float64> offsets;
+  for (int frame = 0; frame < frames; ++frame) offsets.push_back(frame * step);
+  place_frames(dataset, first, d, offsets);
+}
+
+// The frames of a dose tell how far they lie from the first one, on either side, or how high in the patient.
+void place_dose(DcmDataset& dataset, size_t frames) {
+  DcmElement* element = nullptr;
+  vector3 first;
+  std::array<double, 6> d;
+  if (dataset.findAndGetElement(DCM_GridFrameOffsetVector, element).bad() ||
+      !read_numbers(dataset, DCM_ImagePositionPatient, first) ||
+      !read_numbers(dataset, DCM_ImageOrientationPatient, d))
+    return;
+  auto* const numbers = dynamic_cast<DcmDecimalString*>(element);
+  OFVector<Float64> offsets;
+  if (!numbers || numbers->getFloat64Vector(offsets).bad() || offsets.size() != frames) return;
+  const double start = offsets[0];
+  const bool against_heights = start != 0 && d[0] * d[4] < d[1] * d[3];
+  for (double& offset : offsets) offset = against_heights ? start - offset : offset - start;
+  dataset.findAndDeleteElement(DCM_ImagePositionPatient);
+  place_frames(dataset, first, d, offsets);
 }
 
 }  // namespace
@@ -239,6 +267,7 @@ void dicom_file::examine() {
   if (frames > most_frames) throw std::runtime_error("the number of frames is impossible");
   frames_ = std::max<int>(frames, 1);
   if (frames_ > 1) place_reconstruction(*dataset_, frames_);
+  if (frames_ > 1) place_dose(*dataset_, frames_);
 
   dataset_->findAndGetUint16(DCM_BitsStored, stored);
   dataset_->findAndGetUint16(DCM_PixelRepresentation, is_signed);
