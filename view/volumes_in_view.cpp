@@ -33,26 +33,37 @@ static bool tells_place(const voxelfield& volume) {
 
 std::optional<vector3> way_to_place(const voxelfield& volume, const char* target) {
   if (!tells_place(volume)) return {};
-  if (!volume_lies_as_in_patient(volume)) return vector3{};
-  const vector3 in_world =
-      world_to_patient(volume)(vector_of(volume.offset)) - voxel_to_world(volume)({0.5, 0.5, 0.5});
+  const affine_map to_patient = world_to_patient(volume);
+  vector3 place = to_patient(vector_of(volume.offset));
+  if (!volume_lies_as_in_patient(volume)) place = inverse(to_patient).turn(place);
+  const vector3 in_world = place - voxel_to_world(volume)({0.5, 0.5, 0.5});
   const vector3 way = voxel_to_world(volume, target).turn(world_to_voxel(volume).turn(in_world));
   if (!std::isfinite(way.x + way.y + way.z)) return {};  // of a flat volume
   return way;
 }
 
+static const voxelfield* lowest_volume(const view& where) {
+  return where.renderers ? renderer_get_defaultfield(where.renderers->instance) : nullptr;
+}
+
 std::optional<vector3> way_of_lowest_layer(const view& where) {
-  const voxelfield* const lowest =
-      where.renderers ? renderer_get_defaultfield(where.renderers->instance) : nullptr;
+  const voxelfield* const lowest = lowest_volume(where);
   if (!lowest) return {};
   return way_to_place(*lowest, view_get_FoR(&where));
+}
+
+// Whether a direction in the world is the same one in the patient for both.
+static bool lie_alike(const voxelfield& a, const voxelfield& b) {
+  const affine_map to_patient = world_to_patient(a), other = world_to_patient(b);
+  return std::ranges::equal(to_patient.matrix, other.matrix,
+                            [](double x, double y) { return std::fabs(x - y) < 0.01; });
 }
 
 voxelfield volume_as_layer(const voxelfield& volume, const view& where) {
   voxelfield layer = volume;  // with the same data
   const char* const target = view_get_FoR(&where);
   const std::optional<vector3> own = way_to_place(volume, target), lowest = way_of_lowest_layer(where);
-  if (!own || !lowest || *own == *lowest) return layer;
+  if (!own || !lowest || *own == *lowest || !lie_alike(volume, *lowest_volume(where))) return layer;
   const vector3 offset = voxel_to_world(volume)(world_to_voxel(volume, target).turn(*own - *lowest));
   layer.offset[0] = offset.x;
   layer.offset[1] = offset.y;

@@ -13,10 +13,11 @@ ZT_API_CLASS affine_map voxel_to_world(const voxelfield& volume, const char* tar
 ZT_API_CLASS affine_map world_to_voxel(const voxelfield& volume, const char* target);
 // The same as twelve doubles: matrix, then offset.
 ZT_API int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform);
-// From the middle of the first voxel to where files say that it is, if they do. Slices from DICOM files begin
-// there with its corner. Those of oblique ones lie elsewhere in the world.
+// From the middle of the first voxel to where files say that it is, if they do, along the directions that the
+// volume has in the world. Slices from DICOM files begin there with its corner.
 ZT_API_CLASS std::optional<vector3> way_to_place(const voxelfield& volume, const char* target);
-// The record of what a layer of a view draws: it lies over the lowest layer as the files of both say.
+// The record of what a layer of a view draws: it lies over the lowest layer as the files of both say, if
+// their patients lie alike.
 ZT_API_CLASS voxelfield volume_as_layer(const voxelfield& volume, const view& where);
 // From where the lowest layer is drawn to where its file says, if it does. All others depend on it.
 std::optional<vector3> way_of_lowest_layer(const view& where);

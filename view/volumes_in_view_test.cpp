@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "view/registration.h"
@@ -44,5 +45,36 @@ TEST_CASE("layers lie over each other as their files say") {
       strcpy(layer->metadata->physicalsize_unit, "AU");
       CHECK(place(*layer) == text_of(voxel_to_world(*layer)(middle)));
     }
+  }
+}
+
+TEST_CASE("layers of a patient who lies prone or feet first lie over each other, too") {
+  const struct {
+    const char* position;
+    double orientation[9];
+    vector3 way;  // in the world, to what lies 10, 20 and 30 mm further to the left, back and head
+  } cases[] = {
+      {"head first, prone", {-1, 0, 0, 0, -1, 0, 0, 0, 1}, {-10, -20, 30}},
+      {"feet first", {-1, 0, 0, 0, 1, 0, 0, 0, -1}, {-10, 20, -30}},
+      {"sagittal slices", {0, 1, 0, 0, 0, -1, -1, 0, 0}, {20, -30, -10}},
+  };
+  for (const auto& patient : cases) {
+    CAPTURE(patient.position);
+    view_world world;
+    const auto make = [&](const char* name, const vector3& place) {
+      voxelfield* const volume = make_volume(name);
+      volume->has_orientation = true;
+      std::copy_n(patient.orientation, 9, volume->orientation);
+      std::copy_n(&place.x, 3, volume->offset);
+      strcpy(volume->metadata->physicalsize_unit, "mm");
+      volume_set_patient_place(voxel_make_matrix(volume), place);
+      return volume;
+    };
+    const voxelfield* const layer = make("above", {15, 26, 37});
+    const voxelfield* const lowest = make("below", {5, 6, 7});
+    const view& where = *world.add("Main");
+    const vector3 middle = {0.5, 0.5, 0.5};
+    const affine_map drawn = voxel_to_world(volume_as_layer(*layer, where), view_get_FoR(&where));
+    CHECK(text_of(drawn(middle) - voxel_to_world(*lowest)(middle)) == text_of(patient.way));
   }
 }

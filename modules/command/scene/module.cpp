@@ -192,8 +192,9 @@ constexpr scene_kind<voxelfield> volumes = {
     .centre =
         [](const voxelfield& volume) {
           const ef_vector& size = volume.size;
-          return voxel_to_world(volume)({0.5 * size[0], 0.5 * size[1], 0.5 * size[2]}) +
-                 way_to_place(volume, "").value_or(vector3{});  // its middle in the patient
+          const vector3 middle = voxel_to_world(volume)({0.5 * size[0], 0.5 * size[1], 0.5 * size[2]});
+          if (!volume_lies_as_in_patient(volume)) return middle;
+          return middle + way_to_place(volume, "").value_or(vector3{});  // its middle in the patient
         },
     .frame = [](const voxelfield& volume) -> const char* { return volume.FrameOfReference; },
 };
