@@ -34,3 +34,7 @@ struct slice_stack {
 // Slices of the same series and orientation make a stack, in the direction of their normal. Several at the
 // same place are several times.
 std::vector<slice_stack> arrange_slices(const std::vector<slice_place>& slices);
+
+// With these keys a converter says how many slices a volume lacks, and that they are not evenly spaced.
+constexpr const char* missing_slices_key = "Data/MissingSlices";
+constexpr const char* uneven_slices_key = "Data/UnevenSlices";

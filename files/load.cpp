@@ -21,6 +21,7 @@
 #include "core/file_access.h"
 #include "core/file_numbers.h"
 #include "core/log.h"
+#include "core/slice_stacks.h"
 #include "files/field_merge.h"
 #include "files/resident_converter.h"
 #include "files/scene_files.h"
@@ -202,6 +203,22 @@ bool tell_of_tilt(const voxelfield& volume, const char* slices) {
   return true;
 }
 
+// Of the frames of a file, which a converter has put together.
+int tell_of_frames(const voxelfield& volume, const char* path) {
+  int told = 0;
+  if (const int missing = atoi(metadata_text(volume.metadata, missing_slices_key))) {
+    debug_printf(log_system, LOG_SEV_WARNING, "%d slices of %s are missing.\n", missing, path);
+    told |= LOADED_PART;
+  }
+  if (*metadata_text(volume.metadata, uneven_slices_key)) {
+    debug_printf(log_system, LOG_SEV_WARNING, "The slices of %s are not evenly spaced.\n", path);
+    told |= LOADED_UNEVEN;
+  }
+  for (const char* const key : {missing_slices_key, uneven_slices_key})
+    volume_metadata_erase_var(volume.metadata, key);
+  return told;
+}
+
 int load_volumes(const volume_format& format, volume_source& source, const load_request& request) {
   std::list<loaded_volume> volumes;
   const int result = format.read(source.input(), request.path, &volumes);
@@ -214,6 +231,7 @@ int load_volumes(const volume_format& format, volume_source& source, const load_
   for (loaded_volume& volume : volumes) {
     if (tell_of_lost_differences(*volume.data.get(), request.path)) told |= LOADED_COARSE;
     if (tell_of_tilt(*volume.data.get(), request.path)) told |= LOADED_UNEVEN;
+    told |= tell_of_frames(*volume.data.get(), request.path);
   }
   const int listed = put_into_list(volumes, request);
   return listed == 0 ? told : listed;
@@ -389,11 +407,6 @@ voxelfield* make_volume(const slice_stack& stack, const std::vector<voxelfield*>
   return nullptr;
 }
 
-bool load_volume(view* where, const std::string& path) {
-  return load_file({.into = nullptr, .where = where, .path = path.c_str(), .mode = LOAD_NEW, .silent = true},
-                   0) >= 0;
-}
-
 // All files in a folder and below it that may be volumes or pictures.
 std::vector<std::string> files_below(const std::string& folder) {
   namespace fs = std::filesystem;
@@ -422,7 +435,7 @@ class file_loader {
     for (const std::string& file : files) {
       if (is_slice_file(file))
         slices_.push_back(file);
-      else if (!load_volume(where_, file))
+      else if (!load_volume(file))
         fail(file);
     }
   }
@@ -442,6 +455,15 @@ class file_loader {
   }
 
  private:
+  bool load_volume(const std::string& path) {
+    const int result = load_file(
+        {.into = nullptr, .where = where_, .path = path.c_str(), .mode = LOAD_NEW, .silent = true}, 0);
+    if (result < 0) return false;
+    faults_.gaps |= (result & LOADED_PART) != 0;
+    faults_.uneven |= (result & LOADED_UNEVEN) != 0;
+    return true;
+  }
+
   // A folder may hold anything.
   void fail(const std::string& path) {
     if (named_.contains(path)) report(path);
@@ -466,7 +488,7 @@ class file_loader {
       const bool several = holds_several(*files[i].volume);
       (picture && !several ? single : left_over_).push_back(files[i].volume);
       const bool volume = several && chosen.contains(path);
-      if (picture && (!volume || load_volume(where_, path))) {
+      if (picture && (!volume || load_volume(path))) {
         if (volume) consider(curvoxelfield, files[i].volume == first_, text_of(*files[i].volume, study_key));
         continue;
       }

@@ -388,6 +388,20 @@ def test_frames_of_doses(folder):
             check(dict(zip(heights, greys)) == expected, f"{directions} {offsets}: {heights} {greys}")
 
 
+def test_missing_frame(folder):
+    """The place of a lost frame stays empty, and the answer says so for the file as for its folder."""
+    dicom.write(folder / "dose.dcm", volume((0, 1, 2, 4, 5)), WIDTH, HEIGHT, 1, g0028_0008=5, g0028_0030=[2.0, 2.0],
+                g0020_0032=[0.0, 0.0, 10.0], g0020_0037=[1.0, 0, 0, 0, 1, 0],
+                further={"3004,000c": dicom.numbers("3004,000c", 0, 2.5, 5, 10, 12.5)})
+    with Server(program) as server:
+        line = server.line()
+        for name in folder / "dose.dcm", folder:
+            answer = line.command(f"LOAD -R {name}")
+            check(answer == ["303 O.K. File loaded. Parts are missing; the log tells which."], f"{name}: {answer}")
+            greys = numbers(line, *(f"$root.func.mirel.getvoxelnorm(4, 3, {z})" for z in range(6)))
+            check(greys == [0 if z == 3 else stored(4, 3, z) for z in range(6)], f"{name}: {greys}")
+
+
 def test_reconstruction(folder):
     """The slices of a SPECT go on behind the first one, or in front of it; the lowest comes first all the same."""
     detector = [dicom.numbers("0020,0032", -20, -20, 10), dicom.numbers("0020,0037", 1, 0, 0, 0, 1, 0)]

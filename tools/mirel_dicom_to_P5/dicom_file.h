@@ -23,6 +23,8 @@ struct attribute {
 struct frame_stack {
   int height = 0, times = 1;
   std::vector<int> frames;  // their numbers in the file; -1 where one is missing
+  int missing = 0;
+  bool even = true;  // else the distances differ
 };
 
 // Thrown for documents, directories and the like.

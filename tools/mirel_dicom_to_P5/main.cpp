@@ -19,6 +19,7 @@
 #include <memory>
 #include <stdexcept>
 
+#include "core/slice_stacks.h"
 #include "tools/common/tool.h"
 #include "tools/mirel_dicom_to_P5/dicom_file.h"
 
@@ -58,6 +59,8 @@ void write_colours(dicom_file& file, const frame_stack& stack, volume_stream& vo
 void write_volume(dicom_file& file, const frame_stack& stack, FILE* output) {
   volume_stream volume({file.width(), file.height(), stack.height, stack.times}, output);
   file.write_comments(output, stack);
+  if (stack.missing > 0) volume.comment(missing_slices_key, {static_cast<double>(stack.missing)});
+  if (!stack.even) volume.comment(uneven_slices_key, {1});
   if (file.colour()) return write_colours(file, stack, volume);
 
   // Frames may scale their values differently: one scale for all.
