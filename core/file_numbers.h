@@ -32,6 +32,10 @@ struct file_numbers {
 // With this key a converter says how far numbers must differ to stay different, when many are closer.
 constexpr const char* lost_differences_key = "Data/LostDifferences";
 
+// With this key it tells the range of a slice's numbers: the lowest, the highest, and 1 when all are whole.
+// Other files may hold its neighbours, and all have to get one scale.
+constexpr const char* number_range_key = "Data/NumberRange";
+
 // A converter need not hand over voxels that lie in the file that it reads, one behind the other. It says
 // where they are instead.
 struct numbers_in_place {

@@ -1,6 +1,8 @@
 // Loading the slices of a volume from the files that its metadata names.
 #include <algorithm>
 #include <atomic>
+#include <cmath>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <optional>
@@ -9,6 +11,7 @@
 #include <vector>
 
 #include "core/file_access.h"
+#include "core/file_numbers.h"
 #include "core/grey_scale.h"
 #include "core/log.h"
 #include "core/waitbar.h"
@@ -60,12 +63,14 @@ struct slice_entry {
   int number;  // of the picture in the file
   ef_vector position;
   grey_scale scale;
+  const char* range;  // of its numbers, as a converter tells it, or null
 };
 
 std::vector<slice_entry> slices_of(const voxelfield& volume) {
   const auto paths = slice_texts(volume, "Data/Path"), numbers = slice_texts(volume, "Data/SliceNr");
   const auto slopes = slice_texts(volume, "Dicom/(0028,1053)*");
   const auto intercepts = slice_texts(volume, "Dicom/(0028,1052)*");
+  const auto ranges = slice_texts(volume, number_range_key);
   std::vector<slice_entry> entries;
   ef_vector position;
   for (size_t i = 0; i < paths.size(); ++i) {
@@ -78,7 +83,8 @@ std::vector<slice_entry> slices_of(const voxelfield& volume) {
     entries.push_back({paths[i] ? paths[i] : "!!!PATH_UNKNOWN!!!",
                        numbers[i] ? atoi(numbers[i]) : 0,
                        position,
-                       {slopes[i] ? atof(slopes[i]) : 1, intercepts[i] ? atof(intercepts[i]) : 0}});
+                       {slopes[i] ? atof(slopes[i]) : 1, intercepts[i] ? atof(intercepts[i]) : 0},
+                       ranges[i]});
     ef_vector_next(&position, 2, ef_vector_null, volume.size);
   }
   std::ranges::stable_sort(entries, {},
@@ -90,10 +96,19 @@ std::vector<slice_entry> slices_of(const voxelfield& volume) {
 std::optional<grey_scale> needed_scale(const voxelfield& volume, const std::vector<slice_entry>& entries) {
   if (!voxel_hasHU(&volume)) return std::nullopt;
   std::vector<grey_scale> scales;
-  for (const slice_entry& entry : entries)
-    if (!entry.path.starts_with("!!!")) scales.push_back(entry.scale);
+  number_range all = {HUGE_VAL, -HUGE_VAL, true};
+  bool told = true;
+  for (const slice_entry& entry : entries) {
+    if (entry.path.starts_with("!!!")) continue;
+    scales.push_back(entry.scale);
+    number_range own;
+    int whole = 0;
+    told &= entry.range && sscanf(entry.range, "%lf %lf %d", &own.lowest, &own.highest, &whole) == 3;
+    all = {std::min(all.lowest, own.lowest), std::max(all.highest, own.highest), all.whole && whole != 0};
+  }
   const bool equal = std::ranges::adjacent_find(scales, std::not_equal_to()) == scales.end();
-  return equal ? std::nullopt : std::optional(common_scale(scales));
+  if (equal) return std::nullopt;
+  return told ? scale_for(all.lowest, all.highest, all.whole) : common_scale(scales);
 }
 
 // The picture's grey values with another scale.

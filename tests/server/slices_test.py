@@ -100,19 +100,42 @@ def test_damaged_slices(folder):
                     f"303 O.K. Macro generic/load/series done rc={int(kept is not None)}."))
 
 
+def tiff(pixels, width, form=1):
+    """Rows of numbers without a sign (form 1), with one (2) or with fractions (3)."""
+    size = 4 if form == 3 else 2
+    height = len(pixels) // size // width
+    # Width, height, bits, no compression, black is 0, where the pixels begin, one sample, rows, bytes, form.
+    tags = {256: width, 257: height, 258: 8 * size, 259: 1, 262: 1, 273: 134, 277: 1, 278: height, 279: len(pixels),
+            339: form}
+    entries = b"".join(struct.pack("<HHII", tag, 4, 1, number) for tag, number in tags.items())
+    return b"II*\0" + struct.pack("<IH", 8, len(tags)) + entries + bytes(4) + pixels
+
+
 def test_damaged_tiff(folder):
     """The program that converts many files goes on behind one that is cut short."""
-    # Width, height, bits, no compression, black is 0, where the pixels begin, one sample, rows, bytes.
-    tags = {256: 40, 257: 40, 258: 16, 259: 1, 262: 1, 273: 122, 277: 1, 278: 40, 279: 3200}
-    entries = b"".join(struct.pack("<HHII", tag, 4, 1, number) for tag, number in tags.items())
-    tiff = b"II*\0" + struct.pack("<IH", 8, len(tags)) + entries + bytes(4) + bytes([2, 1] * 1600)
+    picture = tiff(bytes([2, 1] * 1600), 40)
     for number in range(40):
-        (folder / f"t{number}.tif").write_bytes(tiff[:{20: 60, 21: 2000}.get(number)])
+        (folder / f"t{number}.tif").write_bytes(picture[:{20: 60, 21: 2000}.get(number)])
     with Server(program) as server:
         line = server.line()
         expect(line, (f"LOAD -R {folder}/t*.tif", "303 O.K. File loaded. Parts are missing; the log tells which."))
         there = [voxel(line, "norm", 39, 39, z) for z in (0, 20, 21, 22, 39)]
         check(there == [258, 0, 0, 258, 258], f"{there}")
+
+
+def test_tiff_numbers(folder):
+    """A number is the same in all slices, whatever else there is in its file."""
+    for form, letter in ((2, "h"), (3, "f")):
+        for number in range(4):
+            pixels = struct.pack(f"<4{letter}", -(10**number), 500, 1000 * number, 0)
+            (folder / f"n{number}.tif").write_bytes(tiff(pixels, 2, form))
+        with Server(program) as server:
+            line = server.line()
+            expect(line, (f"LOAD -R {folder}/n*.tif", "303 O.K. File loaded."))
+            there = numbers(line, *(f"$root.func.mirel.toHU($root.func.mirel.getvoxelnorm({x},0,{z}))"
+                                    for x in (0, 1) for z in range(4)))
+            wanted = [-1, -10, -100, -1000] + 4 * [500]
+            check(all(abs(a - b) < 0.1 for a, b in zip(there, wanted)), f"{letter}: {there}")
 
 
 def test_missing_numbers(folder):

@@ -13,6 +13,8 @@ class grey_values {
  public:
   grey_values(std::span<const uint8_t> bytes, const file_numbers& numbers);  // the bytes must stay
 
+  const number_range& range() const { return range_; }
+  const grey_scale& scale() const { return scale_; }
   // How to get the numbers back, which the file itself may scale (a slope of 0: it does not), and a window
   // that shows them all.
   void write_keys(volume_stream& volume, const grey_scale& file_scale = {}) const;

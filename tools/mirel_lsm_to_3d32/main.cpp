@@ -25,6 +25,25 @@ int seekable_input() {
   return fileno(copy);
 }
 
+std::vector<uint8_t> read_slices(tiff_stack& stack, int64_t slices) {
+  std::vector<uint8_t> pixels;
+  for (int64_t n = 0; n < slices; ++n) stack.read_slice(n, pixels);
+  return pixels;
+}
+
+void print_numbers(tiff_stack& stack, int64_t slices, FILE* output) {
+  const number_type type = stack.type();
+  if (stack.colour() || type == number_type::u8 || type == number_type::u16)
+    return;  // grey values as they are
+  const std::vector<uint8_t> pixels = read_slices(stack, slices);
+  const grey_values grey(pixels, {type});
+  const number_range& range = grey.range();
+  fprintf(
+      output, "Dicom/(0028,1052)RescaleIntercept:\t%s\nDicom/(0028,1053)RescaleSlope:\t%s\n%s:\t%s %s %d\n",
+      number_text(grey.scale().intercept).c_str(), number_text(grey.scale().slope).c_str(), number_range_key,
+      number_text(range.lowest).c_str(), number_text(range.highest).c_str(), range.whole);
+}
+
 void convert(tiff_stack& stack, bool only_header, FILE* output) {
   const std::vector<int64_t> sizes = stack.sizes();
   const int64_t slices = sizes[2] * sizes[3] * sizes[4];
@@ -39,23 +58,24 @@ void convert(tiff_stack& stack, bool only_header, FILE* output) {
     if (measured)
       fprintf(output, "Image/Physicalsize:\t%.9g %.9g %.9g\nImage/PhysicalsizeUnit:\t%s\n", edges[0],
               edges[1], edges[2], unit.c_str());
+    print_numbers(stack, slices, output);
     return;
   }
   checked_count(sizes);
-  std::vector<uint8_t> pixels;
   volume_stream volume(sizes, output);
   if (measured) volume.placement({1, 0, 0, 0, 1, 0, 0, 0, 1}, {0, 0, 0}, edges, unit.c_str());
   volume.unknown_sides();
   if (const char* const how = stack.interpretation())
     volume.comment("Dicom/(0028,0004)PhotometricInterpretation", how);
   if (stack.colour()) {
+    std::vector<uint8_t> pixels;
     for (int64_t n = 0; n < slices; ++n, pixels.clear()) {
       stack.read_slice(n, pixels);
       volume.colour_slice(pixels.data());
     }
     return;
   }
-  for (int64_t n = 0; n < slices; ++n) stack.read_slice(n, pixels);
+  const std::vector<uint8_t> pixels = read_slices(stack, slices);
   const grey_values grey(pixels, {stack.type()});
   grey.write_keys(volume);
   grey.write_slices(volume);
