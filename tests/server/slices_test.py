@@ -136,6 +136,7 @@ def test_tiff_numbers(folder):
                                     for x in (0, 1) for z in range(4)))
             wanted = [-1, -10, -100, -1000] + 4 * [500]
             check(all(abs(a - b) < 0.1 for a, b in zip(there, wanted)), f"{letter}: {there}")
+            check(value(line, "$root.func.mirel.hasSides()") == "0", "nobody said how a patient lay")
 
 
 def test_missing_numbers(folder):

@@ -58,6 +58,7 @@ void convert(tiff_stack& stack, bool only_header, FILE* output) {
     if (measured)
       fprintf(output, "Image/Physicalsize:\t%.9g %.9g %.9g\nImage/PhysicalsizeUnit:\t%s\n", edges[0],
               edges[1], edges[2], unit.c_str());
+    fputs("Image/PatientSides:\tunknown\n", output);
     print_numbers(stack, slices, output);
     return;
   }
