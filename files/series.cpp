@@ -47,24 +47,86 @@ slice_place place_of(const voxelfield& placeholder) {
   return place;
 }
 
+namespace {
+
+struct numbered_picture {
+  size_t index;  // in the list of all
+  std::string path;
+  double number = slice_place::unknown;
+};
+// Pictures whose names differ in their numbers only, by what else is in these.
+using named_scans = std::map<std::string, std::vector<numbered_picture>>;
+
+// What stands behind the numbers of all names, such as "_16bit.tif".
+std::string common_ending(const std::vector<numbered_picture>& pictures) {
+  std::string ending = pictures[0].path;
+  for (const numbered_picture& other : pictures) {
+    const auto differ = std::mismatch(ending.rbegin(), ending.rend(), other.path.rbegin(), other.path.rend());
+    ending.erase(ending.begin(), differ.first.base());
+  }
+  if (ending.find('/') != std::string::npos) return {};
+  return ending.substr(std::min(ending.find_first_not_of("0123456789"), ending.size()));
+}
+
+named_scans scans_of(const std::vector<voxelfield*>& placeholders, const std::vector<size_t>& members) {
+  std::vector<numbered_picture> pictures;
+  for (const size_t i : members) pictures.push_back({i, text_of(*placeholders[i], "Data/Path")});
+  const size_t behind = common_ending(pictures).size();
+  named_scans scans;
+  for (numbered_picture& next : pictures) {
+    std::string rest = next.path;
+    split_numbered_name(next.path.substr(0, next.path.size() - behind), &rest, &next.number);
+    scans[rest].push_back(next);
+  }
+  return scans;
+}
+
+// Is each a scan of its own? Then they have pictures of the same numbers, or of none. But where there are as
+// many names as pictures of a name, the numbers count something else, such as colours; and a series may go on
+// with the next letter.
+bool are_apart(const named_scans& scans, size_t pictures) {
+  if (pictures <= scans.size() * scans.size()) return false;
+  std::set<std::string> paths;
+  std::set<double> numbers;
+  for (const auto& [name, scan] : scans) {
+    for (const numbered_picture& next : scan) {
+      paths.insert(next.path);
+      if (std::isfinite(next.number)) numbers.insert(next.number);
+    }
+  }
+  return numbers.size() < pictures && std::ranges::none_of(paths, [&](const std::string& path) {
+           return paths.contains(next_lettered_name(path));
+         });
+}
+
+void place_scan(const std::vector<numbered_picture>& scan, std::vector<slice_place>* places) {
+  std::vector<slice_place> numbered;
+  for (const numbered_picture& next : scan) {
+    numbered.push_back((*places)[next.index]);
+    numbered.back().depth = next.number;
+  }
+  const std::vector<slice_stack> stacks = arrange_slices(numbered);
+  if (stacks.size() != 1 || stacks[0].times != 1 || !stacks[0].even) return;
+  for (size_t i = 0; i < scan.size(); ++i) (*places)[scan[i].index] = numbered[i];
+}
+
+}  // namespace
+
 void place_by_numbers(const std::vector<voxelfield*>& placeholders, std::vector<slice_place>* places) {
+  const auto told = [&](size_t i) {
+    const slice_place& place = (*places)[i];
+    return std::isfinite(place.depth) ||
+           std::ranges::any_of(place.order, [](double key) { return std::isfinite(key); });
+  };
   std::map<std::string, std::vector<size_t>> series;
   for (size_t i = 0; i < places->size(); ++i) series[(*places)[i].series].push_back(i);
   for (const auto& [name, members] : series) {
-    std::vector<slice_place> numbered;
-    std::string first, rest;
-    for (const size_t i : members) {
-      slice_place place = (*places)[i];
-      const bool told = std::isfinite(place.depth) ||
-                        std::ranges::any_of(place.order, [](double key) { return std::isfinite(key); });
-      if (told || !split_numbered_name(text_of(*placeholders[i], "Data/Path"), &rest, &place.depth)) break;
-      if (numbered.empty()) first = rest;
-      if (rest != first) break;
-      numbered.push_back(place);
+    if (std::ranges::any_of(members, told)) continue;
+    const named_scans scans = scans_of(placeholders, members);
+    if (scans.size() > 1 && !are_apart(scans, members.size())) continue;
+    for (const auto& [rest, scan] : scans) {
+      for (const numbered_picture& next : scan) (*places)[next.index].series += ' ' + rest;
+      place_scan(scan, places);
     }
-    if (numbered.size() < members.size()) continue;
-    const std::vector<slice_stack> stacks = arrange_slices(numbered);
-    if (stacks.size() != 1 || stacks[0].times != 1 || !stacks[0].even) continue;
-    for (size_t i = 0; i < members.size(); ++i) (*places)[members[i]] = numbered[i];
   }
 }

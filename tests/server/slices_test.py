@@ -144,16 +144,43 @@ def test_missing_numbers(folder):
     partly = "303 O.K. File loaded. Parts are missing; the log tells which."
     with Server(program) as server:
         line = server.line()
-        for numbers_there, slices in (((8, 9, 11, 12), [8, 9, 0, 11, 12]), ((10, 20, 30), [10, 20, 30]),
-                                      ((1, 2, 30, 44), [1, 2, 30, 44])):
+        for numbers_there, slices, ending in (((8, 9, 11, 12), [8, 9, 0, 11, 12], ""), ((10, 20, 30), [10, 20, 30], ""),
+                                              ((1, 2, 30, 44), [1, 2, 30, 44], ""),
+                                              ((1, 2, 3, 5, 6), [1, 2, 3, 0, 5, 6], "_16bit")):
             for old in folder.glob("m*.pgm"):
                 old.unlink()
             for number in numbers_there:
-                (folder / f"m{number}.pgm").write_bytes(b"P5\n1 1\n65535\n" + bytes([0, number]))
+                (folder / f"m{number}{ending}.pgm").write_bytes(b"P5\n1 1\n65535\n" + bytes([0, number]))
             expect(line, (f"LOAD -R {folder}/m*.pgm", partly if 0 in slices else "303 O.K. File loaded."))
             check(size(line) == (1, 1, len(slices)), f"{numbers_there}: {size(line)}")
             there = [voxel(line, "norm", 0, 0, z) for z in range(len(slices))]
             check(there == slices, f"{numbers_there}: {there}")
+
+
+def test_scans_apart(folder):
+    """Pictures of the same numbers in other folders, or with other names, are other scans."""
+    scans = {"apart": [("coffin/{}", range(1, 5)), ("mummy/{}", range(1, 6))],
+             "energies": [("high{}", range(3)), ("low{}", range(3))],
+             "overview": [("{}", range(5)), ("front", range(1))],
+             "halves": [("a/{}", range(4)), ("b/{}", range(4, 8))],
+             "colours": [(f"{z}c{{}}", range(2)) for z in range(5)],
+             "letters": [("x{}", range(10)), ("y{}", range(10))]}
+    wanted = {"apart": [4, 5], "energies": [3, 3], "overview": [1, 5], "halves": [8], "colours": [10], "letters": [20]}
+    with Server(program) as server:
+        line = server.line()
+        for name, parts in scans.items():
+            for form, numbers_there in parts:
+                for number in numbers_there:
+                    path = folder / name / (form.format(number) + ".pgm")
+                    path.parent.mkdir(parents=True, exist_ok=True)
+                    path.write_bytes(b"P5\n1 1\n255\n1")
+            expect(line, (f"LOAD -R {folder}/{name}", "303 O.K. File loaded."))
+            heights = []
+            for _ in wanted[name]:
+                heights.append(size(line)[2])
+                line.command("VOL_SET *NEXT*")
+            count = int(value(line, "$root.vol.length()")) - 3  # beside three links
+            check(count == len(wanted[name]) and sorted(heights) == wanted[name], f"{name}: {count}, {heights}")
 
 
 def test_placeholders(folder):
