@@ -61,17 +61,22 @@ int lamina_define_3points(lamina* plane, const vector3* p1, const vector3* p2, c
 
 // ---- Among voxels ----
 
-static int32_t to_fixed(double value) {
-  return static_cast<int32_t>(std::fmin(std::fmax(65536 * value, -2147483648.0), 2147483647.0));  // NaN, too
-}
-
 void lamina_mkloccut(const lamina* plane, const voxelfield* volume, lamina_loccut* cut) {
   const affine_map to_world = voxel_to_world(*volume, plane->FrameOfReference);
   const auto along = [&](int axis) {  // how far a step of one voxel leads away from the plane
     return dot(plane->normal, {to_world.matrix[axis], to_world.matrix[3 + axis], to_world.matrix[6 + axis]});
   };
-  const double origin = dot(plane->normal, to_world.offset);
-  *cut = {to_fixed(along(0)), to_fixed(along(1)), to_fixed(along(2)), to_fixed(plane->distance - origin)};
+  const double a = along(0), b = along(1), c = along(2);
+  const double d = plane->distance - dot(plane->normal, to_world.offset);
+  // Volumes in micrometres reach further than the numbers do. Only which side is larger counts, so all may
+  // shrink.
+  const double longest =
+      std::fabs(a) * volume->size[0] + std::fabs(b) * volume->size[1] + std::fabs(c) * volume->size[2];
+  const double unit = 65536 * std::fmin(1, 32767 / std::fmax(longest, std::fabs(d)));
+  const auto to_fixed = [unit](double value) {
+    return static_cast<int32_t>(std::fmin(std::fmax(unit * value, -2147483648.0), 2147483647.0));  // NaN, too
+  };
+  *cut = {to_fixed(a), to_fixed(b), to_fixed(c), to_fixed(d)};
 }
 
 void lamina_renderer_mkloccuts(const renderer* instance, const voxelfield* volume, lamina_loccut cuts[16]) {

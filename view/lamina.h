@@ -20,8 +20,8 @@ struct lamina {
   char FrameOfReference[65];
 };
 
-// The same among the voxels of a volume, times 65536: (x, y, z) is cut away when ax + by + cz < d. All zeros
-// cut nothing.
+// The same among the voxels of a volume, times 65536 or less: (x, y, z) is cut away when ax + by + cz < d.
+// All zeros cut nothing.
 struct lamina_loccut {
   int32_t a, b, c, d;
 

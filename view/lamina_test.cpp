@@ -72,6 +72,19 @@ TEST_CASE("a plane among the voxels of a volume") {
   MRRegistrationDel(map);
 }
 
+TEST_CASE("a plane in a volume of micrometres") {
+  volume_world world;
+  voxelfield* const volume = make_volume("tooth", sizes(500, 1, 1));
+  volume->scale[0] = 300;
+  voxel_make_matrix(volume);
+  const lamina_ptr plane = add_plane("wall", {1, 0, 0}, 74900);
+  lamina_loccut cut;
+  lamina_mkloccut(plane.get(), volume, &cut);
+  CHECK(int64_t{cut.a} * 249 < cut.d);
+  CHECK(int64_t{cut.a} * 250 >= cut.d);
+  CHECK(int64_t{cut.a} * 500 <= INT32_MAX);  // renderers count in 32 bits
+}
+
 TEST_CASE("the planes that a renderer names") {
   volume_world world;
   const voxelfield* const volume = make_volume("head", sizes(10, 10, 10));
