@@ -255,6 +255,9 @@ def main():
             picture = show(kind, "type")
             organ, glass = picture[100][300:303], brightness(picture, 0.35, 0.5)
             check(100 < max(organ) > min(organ) + 5 and glass > 10, f"{kind}: an organ of {list(organ)} in {glass}")
+        # In micrometres a body of one metre is as far away as nothing else.
+        line.command("CECHO ${" + ", ".join(f"$root.vol.current.scale.{axis} = 6250.0" for axis in "xyz") + "}")
+        check(brightness(show("3d"), 0.5, 0.5) > 30, "nothing is seen of a large body")
 
         # A ball that is marked in a new volume, without any greys.
         line.command("VOL_ADD marks 40 40 40")
