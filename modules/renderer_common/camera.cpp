@@ -47,6 +47,9 @@ static HWY_INLINE void enter(const scene& what, numbers* at, const numbers* dire
     const numbers way = hn::Div(hn::Sub(hn::IfThenElse(rises, first, end), place), speed);
     const numbers distance = hn::IfThenElseZero(enters, hn::Add(way, hn::Set(tag, behind)));
     for (int i = 0; i < 3; ++i) at[i] = hn::Add(at[i], hn::Mul(distance, direction[i]));
+    // In micrometres that may be less than places can tell apart.
+    const numbers inside = hn::Sub(end, hn::Set(tag, 1.0 / 65536));
+    at[axis] = hn::IfThenElse(falls, hn::Min(at[axis], inside), at[axis]);
   }
 }
 

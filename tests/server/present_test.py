@@ -258,6 +258,8 @@ def main():
         # In micrometres a body of one metre is as far away as nothing else.
         line.command("CECHO ${" + ", ".join(f"$root.vol.current.scale.{axis} = 6250.0" for axis in "xyz") + "}")
         check(brightness(show("3d"), 0.5, 0.5) > 30, "nothing is seen of a large body")
+        line.command("! generic/view/turn 200 0")
+        check(brightness(picture_now(), 0.5, 0.5) > 30, "nothing is seen of it from behind")
 
         # A ball that is marked in a new volume, without any greys.
         line.command("VOL_ADD marks 40 40 40")
