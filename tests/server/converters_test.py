@@ -231,7 +231,9 @@ def test_tiff(folder):
         check(volume.sizes == (2, 3, 2, 2)[:2 + channels] and volume.values == values, f"{meaning}: {volume.values}")
 
     # Scanners for materials tell the size of their pixels as a resolution; others how large to print a picture.
-    for dots, unit, edge in ((4000, 3, 2.5), (10160, 2, 2.5), (72, 2, None), (300, 2, None), (4000, 1, None)):
+    # Small ones count in micrometres, large ones in millimetres.
+    for dots, unit, edge in ((4000, 3, 2.5), (10160, 2, 2.5), (40, 3, 0.25), (72, 2, None), (300, 2, None),
+                             (4000, 1, None)):
         resolution = struct.pack("<2I", dots, 1)
         (folder / "a.tif").write_bytes(tiff([range(6)], [(282, 5, resolution), (283, 5, resolution),
                                                          (296, 3, struct.pack("<H", unit))]))
@@ -239,7 +241,8 @@ def test_tiff(folder):
         edges = volume.numbers("Image/Scale") if "Image/Scale" in volume.metadata else None
         check(edges is None if edge is None else close(edges, [edge] * 3, 1e-6), f"{dots} {unit}: {edges}")
         header = run("mirel_lsm_to_3d32", folder / "a.tif", "-H").stdout
-        check((b"Image/Physicalsize:\t2.5 2.5 2.5\n" in header) == (edge is not None), f"{dots} {unit}: {header}")
+        size = f"Image/Physicalsize:\t{edge} {edge} {edge}\nImage/PhysicalsizeUnit:\t{'um' if edge == 2.5 else 'mm'}\n"
+        check(size.encode() in header if edge else b"Physicalsize" not in header, f"{dots} {unit}: {header}")
 
     # A microscope's block: two slices at two times, edges in metres.
     block = struct.pack("<2I8i3d", 0x400494C, 64, 2, 3, 2, 1, 2, 1, 0, 0, 1e-7, 2e-7, 5e-7)

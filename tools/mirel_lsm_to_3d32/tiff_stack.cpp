@@ -169,7 +169,10 @@ void tiff_stack::read_comment(const std::string& comment, int pages) {
   } else if (unit_.empty()) {
     edges_[0] = told_edge(file_.get(), TIFFTAG_XRESOLUTION);
     edges_[1] = told_edge(file_.get(), TIFFTAG_YRESOLUTION);
-    unit_ = "um";
+    // Bodies are measured, printed and read by other programs in millimetres.
+    const bool is_body = edges_[0] >= 100;
+    if (is_body) edges_[0] /= 1000, edges_[1] /= 1000;
+    unit_ = is_body ? "mm" : "um";
   }
 }
 
