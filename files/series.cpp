@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <map>
 #include <set>
+#include <span>
 #include <string>
 
 #include "files/numbered_name.h"
@@ -14,11 +15,29 @@ static const char* text_of(const voxelfield& volume, const char* name) {
   return metadata_text(volume.metadata, name);
 }
 
+// Scripts that fill in a template leave its identifiers in all that they write, whoever the patient is. So
+// these attributes count, too.
+constexpr const char* series_keys[] = {"Dicom/(0010,0020)*", "Dicom/(0008,0020)*", "Dicom/(0020,000d)*",
+                                       "Dicom/(0020,000e)*"};
+// Temporal position, trigger time, acquisition, echo, diffusion weight, instance, time of the acquisition.
+constexpr const char* order_keys[] = {"Dicom/(0020,0100)*", "Dicom/(0018,1060)*", "Dicom/(0020,0012)*",
+                                      "Dicom/(0018,0086)*", "Dicom/(0018,9087)*", "Dicom/(0020,0013)*",
+                                      "Dicom/(0008,0032)*"};
+
+static std::string texts_of(const voxelfield& volume, std::span<const char* const> names) {
+  std::string texts;
+  for (const char* const name : names) (texts += text_of(volume, name)) += '\n';
+  return texts;
+}
+
 void set_copies_apart(std::vector<voxelfield*>* placeholders, std::vector<voxelfield*>* copies) {
   std::set<std::string> instances;
   std::erase_if(*placeholders, [&](voxelfield* volume) {
     const std::string instance = text_of(*volume, "Dicom/(0008,0018)*");
-    if (instance.empty() || instances.insert(instance).second) return false;
+    if (instance.empty()) return false;
+    const std::string place = text_of(*volume, "Dicom/(0020,0032)*");
+    const std::string slice = texts_of(*volume, series_keys) + texts_of(*volume, order_keys) + place;
+    if (instances.insert(slice + '\n' + instance).second) return false;
     copies->push_back(volume);
     return true;
   });
@@ -30,8 +49,7 @@ slice_place place_of(const voxelfield& placeholder) {
     return *text ? atof(text) : slice_place::unknown;
   };
   slice_place place;
-  place.series =
-      std::string(text_of(placeholder, "Dicom/(0020,000e)*")) + ' ' + text_of(placeholder, "Image/PNMSize");
+  place.series = texts_of(placeholder, series_keys) + text_of(placeholder, "Image/PNMSize");
   place.depth = number("Image/PositioninIOPz");
   place.corner = {atof(text_of(placeholder, "Image/PositioninIOPx")),
                   atof(text_of(placeholder, "Image/PositioninIOPy"))};
@@ -39,11 +57,7 @@ slice_place place_of(const voxelfield& placeholder) {
   sscanf(text_of(placeholder, "Dicom/(0020,0037)*"), "%lf\\%lf\\%lf\\%lf\\%lf\\%lf", &d[0], &d[1], &d[2],
          &d[3], &d[4], &d[5]);
   sscanf(text_of(placeholder, "Dicom/(0028,0030)*"), "%lf\\%lf", &d[6], &d[7]);
-  // Temporal position, trigger time, acquisition, echo, diffusion weight, instance, time of the acquisition.
-  const char* const keys[] = {"Dicom/(0020,0100)*", "Dicom/(0018,1060)*", "Dicom/(0020,0012)*",
-                              "Dicom/(0018,0086)*", "Dicom/(0018,9087)*", "Dicom/(0020,0013)*",
-                              "Dicom/(0008,0032)*"};
-  for (size_t i = 0; i < std::size(keys); ++i) place.order[i] = number(keys[i]);
+  for (size_t i = 0; i < std::size(order_keys); ++i) place.order[i] = number(order_keys[i]);
   return place;
 }
 

@@ -139,6 +139,19 @@ def test_several_times_and_series(folder):
         check("Cannot load " + str(folder / "c.txt") in server.error_text(), "the text file is reported")
 
 
+def test_template(folder):
+    """Scripts that fill in a template leave its identifiers in all slices, whoever the patient is."""
+    for patient in range(2):
+        for z in range(3):
+            write_slice(folder / f"{patient}{z}.dcm", z, time=patient, g0008_0018="1.2.3.4", g0010_0020=f"M{patient}")
+    with Server(program, str(folder)) as server:
+        line = server.line()
+        for patient in range(2):
+            expected = [pixel for z in range(3) for pixel in picture(z, patient)]
+            check(greys(line, folder / "grey") == expected, f"patient {patient}")
+            line.command("VOL_SET *NEXT*")
+
+
 def test_neighbours(folder):
     """Numbered pictures of several patients: the one that was asked for is shown, or the series behind its survey."""
     def write(number, width, study, **attributes):
