@@ -63,11 +63,12 @@ with Server(program) as server:
     described = set(re.findall(r"\w+", (pages / "FUNCTIONS.txt").read_text()))
     check("sqrt" in functions and described.issuperset(functions), f"not in the guide: {set(functions) - described}")
 
-    # The script of the guide writes a table of a folder's scans; what is no scan is left out.
+    # The script of the guide writes a table of a folder's scans, which tells of damaged ones.
     server.write("macros/table", script(pages / "SCRIPTS.txt") + "\n")
     server.line().command("! table data")
     table = (server.work / "volumes.csv").read_text().splitlines()
-    check(table[:2] == ["name,x,y,z,average", "2x2x2.3d32,2,2,2,1003.000000"] and len(table) == 6, table)
+    check(table[:2] == ["name,x,y,z,average", "2x2x2.3d32,2,2,2,1003.000000"] and len(table) == 9, table)
+    check("cut_short.3d32,,,,not measured" in table, table)
 
     # That of linear models finds what changes with the task: half of a small head.
     task, active = [0, 0, 1, 1] * 3, [x < 2 for _ in range(16) for x in range(4)]
