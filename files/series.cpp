@@ -19,10 +19,11 @@ static const char* text_of(const voxelfield& volume, const char* name) {
 // these attributes count, too.
 constexpr const char* series_keys[] = {"Dicom/(0010,0020)*", "Dicom/(0008,0020)*", "Dicom/(0020,000d)*",
                                        "Dicom/(0020,000e)*"};
-// Temporal position, trigger time, acquisition, echo, diffusion weight, instance, time of the acquisition.
+// Temporal position, trigger time, acquisition, echo, diffusion weight, instance, time of the acquisition. Of
+// a PET all these may be missing, but not the time of its frame.
 constexpr const char* order_keys[] = {"Dicom/(0020,0100)*", "Dicom/(0018,1060)*", "Dicom/(0020,0012)*",
                                       "Dicom/(0018,0086)*", "Dicom/(0018,9087)*", "Dicom/(0020,0013)*",
-                                      "Dicom/(0008,0032)*"};
+                                      "Dicom/(0008,0032)*", "Dicom/(0054,1300)*"};
 
 static std::string texts_of(const voxelfield& volume, std::span<const char* const> names) {
   std::string texts;

@@ -139,6 +139,18 @@ def test_several_times_and_series(folder):
         check("Cannot load " + str(folder / "c.txt") in server.error_text(), "the text file is reported")
 
 
+def test_dynamic_pet(folder):
+    """Of a PET often nothing but the time of the frame tells which slices belong together."""
+    names = [5 * number % 9 for number in range(9)]
+    for time in range(3):
+        for z in range(3):
+            write_slice(folder / f"{names[3 * time + z]}.dcm", z, time=time, g0008_0060="PT", g0054_1300=1000.0 * time)
+    with Server(program, str(folder)) as server:
+        found = [numbers(server.line(), f'$root.func.mirel.getfield(".", "Norm", 0, 0, {z}, {time})')
+                 for time in range(3) for z in range(3)]
+        check(found == [[stored(0, 0, z, time)] for time in range(3) for z in range(3)], f"{found}")
+
+
 def test_template(folder):
     """Scripts that fill in a template leave its identifiers in all slices, whoever the patient is."""
     for patient in range(2):
