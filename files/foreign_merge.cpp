@@ -70,9 +70,12 @@ std::optional<affine_map> way_in_scan(const voxelfield& volume, const voxelfield
   return way;
 }
 
-// Nothing when one of them does not tell where it lies.
-std::optional<affine_map> way_between(const voxelfield& volume, const voxelfield& other) {
+// Nothing when one of them does not tell where it lies. The other one gets the unit of the volume, unless its
+// file has the same numbers: older ones of micrometres did not tell so.
+std::optional<affine_map> way_between(const voxelfield& volume, voxelfield& other) {
   if (!volume_has_sides(volume) || !volume_has_sides(other)) return {};
+  if (const auto in_scan = way_in_scan(volume, other)) return in_scan;
+  volume_take_unit(&other, volume);
   if (const auto in_scan = way_in_scan(volume, other)) return in_scan;
   const vector3 told = world_to_patient(other)(vector_of(other.offset));
   if (length(told) < 1e-5) return {};  // written by programs that know no place
@@ -92,7 +95,7 @@ int read_foreign(volume_source& source, const char* path, const voxelfield& volu
   const int result = format->read(source.input(), path, &found->volumes);
   if (result != 0) return result;
   if (!source.arrived_whole()) return FILE_BAD_FORMAT;
-  const voxelfield& other = found->get();
+  voxelfield& other = found->get();
   const std::optional<affine_map> way = way_between(volume, other);
   if (!way && !std::equal(other.size.v, other.size.v + 3, volume.size.v))
     return refuse(FILE_OTHER_SIZE, "%s: Cannot merge if size doesn't match.\n", path);

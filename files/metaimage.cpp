@@ -37,6 +37,8 @@ static void write_header(FILE* stream, const voxelfield& volume, const std::stri
   write_numbers(stream, "Offset", offset, 3);
   fputs("CenterOfRotation = 0 0 0\n", stream);
   write_numbers(stream, "ElementSpacing", volume.scale, 3);
+  if (volume.metadata && strcmp(volume.metadata->physicalsize_unit, "um") == 0)
+    fputs("DistanceUnits = um\n", stream);  // millimetres for everybody else
   fprintf(stream, "DimSize = %d %d %d\n", size[0], size[1], size[2]);
   fputs(
       "AnatomicalOrientation = ???\n"

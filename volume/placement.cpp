@@ -42,6 +42,20 @@ affine_map world_to_patient(const voxelfield& volume) {
   return map;
 }
 
+// In millimetres; 0 when the volume tells no length.
+static double unit_length(const voxelfield& volume) {
+  const std::string unit = volume.metadata ? volume.metadata->physicalsize_unit : "";
+  return unit == "mm" ? 1 : unit == "um" ? 0.001 : 0;
+}
+
+void volume_take_unit(voxelfield* volume, const voxelfield& other) {
+  const double from = unit_length(*volume), to = unit_length(other);
+  if (from == to || from == 0 || to == 0) return;
+  for (double* const lengths : {volume->scale, volume->offset, volume->patient_shift})
+    for (int axis = 0; axis < 3; ++axis) lengths[axis] *= from / to;
+  voxel_make_matrix(volume);
+}
+
 void volume_set_patient_place(voxelfield* volume, const vector3& place) {
   const vector3 shift = place - world_to_patient(*volume).turn(vector_of(volume->offset));
   volume->patient_shift[0] = shift.x;

@@ -269,6 +269,19 @@ with Server(sys.argv[1]) as server:
     records = read_volume((work / "now").read_bytes())[2]
     check(list(records[1::4]) == CLASS + CLASS[::-1], "labels of a series")
     run("LOAD -R a.nii", "303 O.K. File loaded.")
+    # ...also when one of them counts in micrometres...
+    for name in "a.nii", "part.nii":
+        small = bytearray((work / name).read_bytes())
+        small[123] = 3
+        for at in *range(80, 92, 4), *range(280, 328, 4):
+            struct.pack_into("<f", small, at, 1000 * struct.unpack_from("<f", small, at)[0])
+        (work / f"small_{name}").write_bytes(small)
+    for volume, labels in ("a.nii", "small_part.nii"), ("small_a.nii", "part.nii"), ("a.nii", "small.mhd"):
+        run(f"LOAD -R {volume}", "303 O.K. File loaded.")
+        run(f"MERGECLASS {labels}")
+        run("SAVECLASS now")
+        check((work / "now").read_bytes().endswith(bytes([0] * 20 + CLASS[20:])), f"{labels} in {volume}")
+        run("SAVECLASS -i small.mhd")
     # ...in the volume's order when they begin at 0 0 0, as those of programs do that know no place...
     nowhere = header.copy()
     struct.pack_into("<12f", nowhere, 280, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0)

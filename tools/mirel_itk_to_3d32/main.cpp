@@ -153,17 +153,19 @@ void write_placement(const header& file, size_t dimensions, volume_stream& volum
   const std::vector<double> spacing = file.numbers({"ElementSpacing", "ElementSize"});
   const std::vector<double> origin = file.numbers({"Offset", "Position", "Origin"});
   const std::vector<double> matrix = file.numbers({"TransformMatrix", "Rotation", "Orientation"});
+  const std::string unit = file.text({"DistanceUnits"});
+  const double millimetres = unit == "cm" ? 10 : 1;
   double turn[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, offset[3] = {}, scale[3] = {1, 1, 1};
   for (size_t axis = 0; axis < std::min<size_t>(dimensions, 3); ++axis) {
-    if (axis < spacing.size() && spacing[axis] > 0) scale[axis] = spacing[axis];
-    if (axis < origin.size()) offset[axis] = origin[axis];
+    if (axis < spacing.size() && spacing[axis] > 0) scale[axis] = spacing[axis] * millimetres;
+    if (axis < origin.size()) offset[axis] = origin[axis] * millimetres;
     if (matrix.size() != dimensions * dimensions) continue;
     const double* const row = &matrix[axis * dimensions];
     const double length = std::hypot(row[0], dimensions > 1 ? row[1] : 0, dimensions > 2 ? row[2] : 0);
     if (length > 0)
       for (size_t i = 0; i < std::min<size_t>(dimensions, 3); ++i) turn[3 * axis + i] = row[i] / length;
   }
-  volume.placement(turn, offset, scale, "mm");
+  volume.placement(turn, offset, scale, unit == "um" ? "um" : "mm");
 }
 
 void convert(bool refer) {
