@@ -61,10 +61,11 @@ static bool lie_alike(const voxelfield& a, const voxelfield& b) {
 
 voxelfield volume_as_layer(const voxelfield& volume, const view& where) {
   voxelfield layer = volume;  // with the same data
+  if (const voxelfield* const lowest = lowest_volume(where)) volume_take_unit(&layer, *lowest);
   const char* const target = view_get_FoR(&where);
-  const std::optional<vector3> own = way_to_place(volume, target), lowest = way_of_lowest_layer(where);
-  if (!own || !lowest || *own == *lowest || !lie_alike(volume, *lowest_volume(where))) return layer;
-  const vector3 offset = voxel_to_world(volume)(world_to_voxel(volume, target).turn(*own - *lowest));
+  const std::optional<vector3> own = way_to_place(layer, target), lowest = way_of_lowest_layer(where);
+  if (!own || !lowest || *own == *lowest || !lie_alike(layer, *lowest_volume(where))) return layer;
+  const vector3 offset = voxel_to_world(layer)(world_to_voxel(layer, target).turn(*own - *lowest));
   layer.offset[0] = offset.x;
   layer.offset[1] = offset.y;
   layer.offset[2] = offset.z;

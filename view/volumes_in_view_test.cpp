@@ -10,7 +10,10 @@
 
 TEST_CASE("layers lie over each other as their files say") {
   // Their first voxels have the same middle. Some volumes begin there, others with the corner of that voxel.
-  const struct { double edge, begin; } cases[] = {{1, 0}, {5, 0}, {1, -0.5}, {5, -2.5}};
+  const struct {
+    double edge, begin;
+    const char* unit = "mm";
+  } cases[] = {{1, 0}, {5, 0}, {1, -0.5}, {5, -2.5}, {200, -100, "um"}};
   const vector3 middle = {0.5, 0.5, 0.5};
   for (const auto& below : cases) {
     for (const auto& above : cases) {
@@ -19,7 +22,7 @@ TEST_CASE("layers lie over each other as their files say") {
         voxelfield* const volume = make_volume(name);
         std::fill_n(volume->scale, 3, form.edge);
         std::fill_n(volume->offset, 3, form.begin);
-        strcpy(volume->metadata->physicalsize_unit, "mm");
+        strcpy(volume->metadata->physicalsize_unit, form.unit);
         volume_set_patient_place(voxel_make_matrix(volume), {0, 0, 0});
         return volume;
       };
