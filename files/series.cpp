@@ -15,10 +15,11 @@ static const char* text_of(const voxelfield& volume, const char* name) {
   return metadata_text(volume.metadata, name);
 }
 
-// Scripts that fill in a template leave its identifiers in all that they write, whoever the patient is. So
-// these attributes count, too.
-constexpr const char* series_keys[] = {"Dicom/(0010,0020)*", "Dicom/(0008,0020)*", "Dicom/(0020,000d)*",
-                                       "Dicom/(0020,000e)*"};
+// Some programs empty the identifiers of series, or leave those of a template in all that they write: the
+// patient, the day and the size of the pictures tell them apart, too.
+constexpr const char* series_keys[] = {"Dicom/(0010,0010)*", "Dicom/(0010,0020)*", "Dicom/(0010,0030)*",
+                                       "Dicom/(0008,0020)*", "Dicom/(0020,000d)*", "Dicom/(0020,000e)*",
+                                       "Image/PNMSize"};
 // Temporal position, trigger time, acquisition, echo, diffusion weight, instance, time of the acquisition. Of
 // a PET all these may be missing, but not the time of its frame.
 constexpr const char* order_keys[] = {"Dicom/(0020,0100)*", "Dicom/(0018,1060)*", "Dicom/(0020,0012)*",
@@ -50,14 +51,16 @@ slice_place place_of(const voxelfield& placeholder) {
     return *text ? atof(text) : slice_place::unknown;
   };
   slice_place place;
-  place.series = texts_of(placeholder, series_keys) + text_of(placeholder, "Image/PNMSize");
+  place.series = texts_of(placeholder, series_keys);
   place.depth = number("Image/PositioninIOPz");
   place.corner = {atof(text_of(placeholder, "Image/PositioninIOPx")),
                   atof(text_of(placeholder, "Image/PositioninIOPy"))};
   std::array<double, 8>& d = place.plane;
   sscanf(text_of(placeholder, "Dicom/(0020,0037)*"), "%lf\\%lf\\%lf\\%lf\\%lf\\%lf", &d[0], &d[1], &d[2],
          &d[3], &d[4], &d[5]);
-  sscanf(text_of(placeholder, "Dicom/(0028,0030)*"), "%lf\\%lf", &d[6], &d[7]);
+  // X-rays tell the size of the scanned or of the detector's pixels.
+  for (const char* const name : {"Dicom/(0018,2010)*", "Dicom/(0018,1164)*", "Dicom/(0028,0030)*"})
+    sscanf(text_of(placeholder, name), "%lf\\%lf", &d[6], &d[7]);
   for (size_t i = 0; i < std::size(order_keys); ++i) place.order[i] = number(order_keys[i]);
   return place;
 }

@@ -196,6 +196,28 @@ def test_neighbours(folder):
                 check(line.command(command)[0][:3] == "303" and size(line)[0] == expected, f"{command} of {asked}.dcm")
 
 
+def test_emptied_identifiers(folder):
+    """Pictures of several patients stay apart when a program gave them no identifiers, or the same. So do those of one
+    whose pixels have other sizes."""
+    def spacing(edge):
+        return {"0018,1164": dicom.element("0018,1164", "DS", f"{edge}\\{edge}".encode())}
+    cases = {"no series": {"g0020_000d": "", "g0020_000e": ""}, "one identifier": {"instance": 1}}
+    for name, attributes in cases.items():
+        (folder / name).mkdir()
+        for number, (patient, edge) in enumerate((("Weber^Eva", 0.2), ("Weber^Eva", 0.1), ("Braun^Tom", 0.1)), 1):
+            dicom.write(folder / name / f"{number}.dcm", [number] * 30, WIDTH, HEIGHT, further=spacing(edge),
+                        **{"instance": number, "g0020_0013": number, "g0010_0010": patient} | attributes)
+        with Server(program) as server:
+            line = server.line()
+            line.command(f'LOAD -R "{folder}/{name}"')
+            found = set()
+            for _ in range(3):
+                patient = '$root.func.mirel.meta.get(, "Dicom/(0010,0010)*")'
+                found.add((value(line, patient), *numbers(line, "$root.vol.current.scale.x"), *greys(line, folder / "grey")[::29]))
+                line.command("VOL_SET *NEXT*")
+            check(found == {("Weber^Eva", 0.2, 1, 1), ("Weber^Eva", 0.1, 2, 2), ("Braun^Tom", 0.1, 3, 3)}, f"{name}: {found}")
+
+
 def test_character_sets(folder):
     """Names of series are texts of the program's own: ISO 8859-1, and UTF-8 where that lacks a letter."""
     cases = {"ISO_IR 100": ("latin-1", "Schädel"), "ISO_IR 192": ("utf-8", "Hüfte"), "ISO_IR 101": ("iso8859-2", "Füße"),
