@@ -23,6 +23,7 @@
 #include "core/log.h"
 #include "core/slice_stacks.h"
 #include "files/field_merge.h"
+#include "files/numbered_name.h"
 #include "files/resident_converter.h"
 #include "files/scene_files.h"
 #include "files/series.h"
@@ -357,6 +358,20 @@ void sort_by_number(std::vector<std::string>& names) {
       names, [](const std::string& a, const std::string& b) { return strverscmp(a.c_str(), b.c_str()) < 0; });
 }
 
+// Is the picture before it in its folder one of the same series?
+bool goes_on_with_series(const voxelfield& slice) {
+  const auto same_series = [&](const std::string& name) {
+    slice_file* files;
+    if (access(name.c_str(), R_OK) != 0 || voxel_make_placeholders(name.c_str(), 1, &files) != 1)
+      return false;
+    const bool same = place_of(*files[0].volume).series == place_of(slice).series;
+    voxelfield_destroy(files[0].volume);
+    free(files);
+    return same;
+  };
+  return std::ranges::any_of(previous_numbered_names(text_of(slice, "Data/Path")), same_series);
+}
+
 std::string series_name(const voxelfield& slice) {
   std::string name = text_of(slice, "Dicom/(0008,103e)*");
   if (name.empty()) {
@@ -480,8 +495,11 @@ class file_loader {
     slice_file* files;
     const int count = voxel_make_placeholders(names.c_str(), static_cast<int>(slices_.size()), &files);
     std::vector<voxelfield*> single;
-    if (count > 0 && named_.contains(files[0].path))
-      first_ = files[0].volume, study_ = text_of(*first_, study_key);
+    if (count > 0 && named_.contains(files[0].path)) {
+      first_ = files[0].volume;
+      study_ = text_of(*first_, study_key);
+      begins_series_ = !goes_on_with_series(*first_);
+    }
     for (int i = 0; i < count; ++i) {
       const std::string path = files[i].path;
       const bool picture = *text_of(*files[i].volume, "Image/PNMSize");
@@ -503,11 +521,12 @@ class file_loader {
   }
 
   // The largest volume is shown in the end. But pictures of other patients may lie behind one that was named:
-  // it is shown then, or a series of its study when it belongs to the short survey that many begin with.
+  // it is shown then, or a series of its study when it begins a short survey, as many studies do.
   void consider(voxelfield* volume, bool named, const std::string& study) {
     constexpr int short_survey = 10;
     const bool related = !study_.empty() && study == study_;
-    const int rank = named && volume->size[2] > short_survey ? 2 : named || related ? 1 : 0;
+    const bool survey = begins_series_ && volume->size[2] <= short_survey;
+    const int rank = named && !survey ? 2 : named || related ? 1 : 0;
     const std::pair worth(rank, volume->mult[7]);
     if (shown_ && worth <= best_) return;
     shown_ = volume;
@@ -548,6 +567,7 @@ class file_loader {
   static constexpr const char* study_key = "Dicom/(0020,000d)*";
   const voxelfield* first_ = nullptr;  // the placeholder of the first picture, when it was named
   std::string study_;                  // its study
+  bool begins_series_ = true;          // no other one of its series comes before it
   voxelfield* shown_ = nullptr;        // the current volume in the end
   std::pair<int, int64_t> best_;       // what makes it that
   std::shared_ptr<converter_crew> converters_ = picture_crew();

@@ -50,6 +50,20 @@ std::string next_numbered_name(const std::string& path) {
   return next.insert(std::min(dot, path.size()), "1");
 }
 
+std::vector<std::string> previous_numbered_names(const std::string& path) {
+  const auto number = last_number(path);
+  const size_t last = number ? path.find_last_not_of('0', number->end - 1) : path.npos;
+  if (last == path.npos || last < number->first) return {};
+  std::string previous = path;
+  --previous[last];
+  std::fill(previous.begin() + last + 1, previous.begin() + number->end, '9');
+  const size_t zeros =
+      std::min(previous.find_first_not_of('0', number->first), number->end - 1) - number->first;
+  std::string shorter = previous;
+  shorter.erase(number->first, zeros);
+  return zeros ? std::vector{previous, shorter} : std::vector{previous};
+}
+
 std::string next_lettered_name(const std::string& path) {
   const auto number = last_number(path);
   std::string next = path;

@@ -19,3 +19,21 @@ TEST_CASE("the next name of a series") {
     CHECK(next_lettered_name(c.name) == c.lettered);
   }
 }
+
+TEST_CASE("the names before it") {
+  const struct {
+    std::string name;
+    std::vector<std::string> previous;
+  } cases[] = {
+      {"s/slice010.pgm", {"s/slice009.pgm", "s/slice9.pgm"}},
+      {"s1/100", {"s1/099", "s1/99"}},
+      {"7/9.pgm", {"7/8.pgm"}},
+      {"7/1.pgm", {"7/0.pgm"}},
+      {"7/00.pgm", {}},
+      {"s1/slice", {}},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.name);
+    CHECK(previous_numbered_names(c.name) == c.previous);
+  }
+}

@@ -174,11 +174,11 @@ def test_neighbours(folder):
     dicom.write(folder / "4.dcm", [4] * 30, 5, 3, 4, g0020_000d="1.2.4", g0020_000e="1.2.4.4", g0028_0008=2)
     write(5, 12, "1.2.5")
     write(7, 12, "1.2.7")
-    # Whoever names a series that is no survey wants it, whatever follows.
+    # Whoever names a series that is no survey wants it, whatever follows; also when he names one of its last slices.
     for first, count, width, study in ((8, 3, 7, "1.2.7"), (12, 11, 3, "1.2.8"), (23, 2, 40, "1.2.8")):
         for z in range(count):
             write(first + z, width, study, series=first, g0020_0032=[0.0, 0, z], g0020_0037=[1.0, 0, 0, 0, 1, 0])
-    for asked, width in ((1, 8), (2, 6), (4, 5), (7, 7), (12, 3)):
+    for asked, width in ((1, 8), (2, 6), (4, 5), (7, 7), (12, 3), (20, 3)):
         with Server(program, str(folder / f"{asked}.dcm")) as server:
             check(size(server.line())[0] == width, f"{asked}.dcm is shown")
     with Server(program, str(folder)) as server:
