@@ -11,6 +11,7 @@
 #include "core/character_sets.h"
 #include "core/tokenise.h"
 #include "files/slices.h"
+#include "files/source_slices.h"
 #include "files/table.h"
 #include "language/results.h"
 #include "view/view.h"
@@ -160,7 +161,8 @@ int tcp_cmd_load_slices(cmdentry* row, cmd_context* context, char* args) {
   command_call call(row, context, args, "([opts])", command_call::optional);
   if (call.answered()) return 0;
   int unread = 0;
-  const int result = load_all_slices(curvoxelfield, &unread);
+  const bool replaced = curvoxelfield && sources_were_replaced(*curvoxelfield);
+  const int result = replaced ? -1 : load_all_slices(curvoxelfield, &unread);
   if (result == 0) view_getfromvars(curview);
   rc_set_int(context, result == 0 ? 0 : int{FILE_NOT_OPENED_TO_LOAD});
   if (result != 0) return call.fail("Error loading slices.");

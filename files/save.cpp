@@ -98,7 +98,8 @@ int voxel_save_scenery_3D_file(voxelfield* volume, view* where, FILE* stream, in
   ef_vector size = volume->size;
   if (options & SAVE_SOURCE &&
       (!*metadata_text(volume->metadata, "Data/Path") || !source_picture_size(*volume, &size[0], &size[1]) ||
-       has_other_shape_than_sources(*volume) || sources_scale_differently(*volume))) {
+       has_other_shape_than_sources(*volume) || sources_scale_differently(*volume) ||
+       sources_were_replaced(*volume))) {
     return -1;
   }
   const bool headers_only = options & SAVE_HEADERS;

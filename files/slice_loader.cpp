@@ -1,10 +1,13 @@
 // Loading the slices of a volume from the files that its metadata names.
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <optional>
 #include <string>
 #include <tuple>
@@ -21,6 +24,7 @@
 #include "files/source_slices.h"
 #include "volume/placement.h"
 #include "volume/reshape.h"
+#include "volume/volume_list.h"
 
 namespace {
 
@@ -213,6 +217,30 @@ class slice_loader {
 
 bool sources_scale_differently(const voxelfield& volume) {
   return needed_scale(volume, slices_of(volume)).has_value();
+}
+
+bool sources_were_replaced(const voxelfield& volume) {
+  constexpr const char* instance = "Dicom/(0008,0018)*";
+  const auto paths = slice_texts(volume, "Data/Path"), instances = slice_texts(volume, instance);
+  std::map<std::string, std::string> expected;
+  for (size_t i = 0; i < paths.size(); ++i)
+    if (paths[i] && instances[i] && access(paths[i], R_OK) == 0) expected[paths[i]] = instances[i];
+  std::string names;
+  for (const auto& [path, text] : expected) names += path + '\0';
+  voxelfield* const current = curvoxelfield;
+  slice_file* files = nullptr;
+  const int count = voxel_make_placeholders(names.c_str(), static_cast<int>(expected.size()), &files);
+  bool replaced = false;
+  for (int i = 0; i < count; ++i) {
+    const std::string found = metadata_text(files[i].volume->metadata, instance);
+    voxelfield_destroy(files[i].volume);
+    if (found.empty() || found == expected[files[i].path]) continue;  // nothing, when it is damaged
+    debug_printf(log_system, LOG_SEV_ERROR, "%s holds another picture than before.\n", files[i].path);
+    replaced = true;
+  }
+  free(files);
+  voxelfield_set_by_vf(current);
+  return replaced;
 }
 
 static int load_slices(voxelfield* volume, bool merge, int* unread) {

@@ -11,6 +11,9 @@ bool source_picture_size(const voxelfield& volume, int* width, int* height);
 bool has_other_shape_than_sources(const voxelfield& volume);
 // Do grey values of some pictures stand for other numbers than those of others? Loading makes them equal.
 bool sources_scale_differently(const voxelfield& volume);
+// Do files hold other pictures than those that they were listed with? So it is when another disc is in the
+// drive: they would come into this patient's volume. The log tells which.
+bool sources_were_replaced(const voxelfield& volume);
 // Writes the records of all slices. 1 when a slice could not be read, which is empty then; else 0 or a
 // file_result.
 int write_source_slices(FILE* stream, const voxelfield& volume, int width, int height);

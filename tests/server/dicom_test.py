@@ -589,6 +589,20 @@ def test_exchanged(folder):
             check(greys(line, folder / "grey") == before, f"{step}: other voxels")
 
 
+def test_next_disc(folder):
+    """Pictures of another patient, which took the place of a volume's files, do not come into it."""
+    for z in range(3):
+        write_slice(folder / f"{z}.dcm", z)
+    with Server(program) as server:
+        line = server.line()
+        line.command(f"LOAD {folder}")
+        for z in range(3):
+            dicom.write(folder / f"{z}.dcm", [7] * 30, WIDTH, HEIGHT, f"9.{z}")
+        check(line.command("LOAD_SLICES") == ["504 Error: Error loading slices."], "LOAD_SLICES")
+        check(greys(line, folder / "grey") == volume(range(3)), "the voxels stay")
+        check(line.command(f"SAVE -s {folder}/saved") == ["504 Error: Error saving file."], "SAVE -s")
+
+
 def test_between_slices(folder):
     """A series stays sagittal also when none of its slices is left that had a position of its own."""
     write_sagittal(folder, 6)
