@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <utility>
@@ -47,6 +48,8 @@ char default_extension[64] = "defext";
 std::string sides;
 // The volume that it shows: views may have one of their own. Empty: the current one.
 std::string described;
+// Layers of it show other patients.
+bool mixed = false;
 
 // Views may be called "left/right"; in a file's name that would be a folder.
 class names_without_slashes {
@@ -120,11 +123,34 @@ std::string sides_of(const view* shown) {
          towards(shown->zoom * shown->aspect.y * shown->vdown);
 }
 
+// The same number, or else the same day of birth or name, stands for the same patient. Of many volumes nobody
+// knows whose they are.
+bool are_of_one_patient(const voxelfield& a, const voxelfield& b) {
+  const auto equal = [&](const char* name) {
+    const std::string first = metadata_text(a.metadata, name), second = metadata_text(b.metadata, name);
+    return first.empty() || second.empty() ? std::nullopt : std::optional(first == second);
+  };
+  if (equal("Dicom/(0010,0020)*").value_or(false)) return true;
+  const std::optional<bool> birth = equal("Dicom/(0010,0030)*");
+  return birth ? *birth : equal("Dicom/(0010,0010)*").value_or(true);
+}
+
+bool shows_others_than(const view& shown, const voxelfield& volume) {
+  for (const renderer_node* node = shown.renderers; node; node = node->next) {
+    const renderer& layer = *node->instance;
+    const bool drawn = layer.vobject && !(layer.flags & RENDERER_DISABLE);
+    const voxelfield* const other = drawn ? renderer_get_defaultfield(&layer) : nullptr;
+    if (other && !are_of_one_patient(volume, *other)) return true;
+  }
+  return false;
+}
+
 // What the pictures show, for plug-ins that write it into their files.
 void describe(const char* extension, window* from, view* shown, voxelfield* volume) {
   const renderer* const layer = shown ? shown->current_renderer : nullptr;
   if (layer && *layer->field) volume = renderer_get_defaultfield(layer);
   described = volume ? volume->name : "";
+  mixed = shown && volume && shows_others_than(*shown, *volume);
   const as_current_volume current(volume);
   global_settovars();
   voxel_settovars(volume);
@@ -196,6 +222,10 @@ void write_all(int descriptor, const std::string& text) {
 
 // Makes a DICOM object of the picture and the metadata on its way to the archive.
 int store_encapsulated(const std::string& file, const std::string& target) {
+  if (mixed) {
+    debug_printf(LOG_SYS_DLL, LOG_SEV_ERROR, "The picture shows several patients: it belongs in no study.\n");
+    return 1;
+  }
   child_process wrapper, sender;
   if (!spawn_process(find_program({"mirel_encapsulate_in_dicom", "-d", file}),
                      {.pipe_in = true, .pipe_out = true}, &wrapper)) {

@@ -66,11 +66,11 @@ class picture_archive {
   }
   ~picture_archive() { resource_unregister(&global_state.save, "test"); }
 
-  std::string store(view* shown, voxelfield* volume) {
+  std::string store(view* shown, voxelfield* volume, int status = 0) {
     const fs::path file = programs_.folder / "a.png";
     std::ofstream(file) << "x";
     REQUIRE(module_save_open("test:png", "a", nullptr, shown, volume));
-    CHECK(module_save_move_tempfile_to_uri(file.c_str(), "dcmstore://pacs") == 0);
+    CHECK(module_save_move_tempfile_to_uri(file.c_str(), "dcmstore://pacs") == status);
     return programs_.take_notes();
   }
 
@@ -174,6 +174,39 @@ TEST_CASE("archives file a picture under the patient whom its view shows") {
     CHECK(archive.store(shown, current).find("PatientName:\t" + (own.empty() ? current->name : own) + "\n") !=
           std::string::npos);
     CHECK(curvoxelfield == current);
+  }
+}
+
+TEST_CASE("archives get no picture that shows several patients") {
+  const struct {
+    std::string ann[3], other[3];  // number, day of birth, name
+    bool sent;
+  } cases[] = {
+      {{"1", "19500304", "Ann"}, {"2", "19850607", "Ann"}, false},
+      {{"1", "19500304", "Ann"}, {"1", "", "Ann Smith"}, true},
+      {{"1", "19500304", "Ann"}, {"H2", "19500304", "ANN"}, true},  // another hospital's
+      {{"", "", "Ann"}, {"", "", "Bob"}, false},
+      {{"1", "19500304", "Ann"}, {"", "", ""}, true},  // an atlas
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.other[0] + c.other[2]);
+    view_world world;
+    picture_archive archive;
+    for (const auto& [name, patient] : {std::pair{"scan", c.ann}, std::pair{"over", c.other}}) {
+      voxelfield* const volume = make_volume(name, sizes(4, 4, 4));
+      const char* const attributes[] = {"Dicom/(0010,0020)ID", "Dicom/(0010,0030)Birth",
+                                        "Dicom/(0010,0010)Name"};
+      for (int i = 0; i < 3; ++i)
+        if (!patient[i].empty())
+          volume_metadata_set_var(volume->metadata, attributes[i], patient[i].c_str(), nullptr);
+    }
+    view* const shown = world.add("Main");
+    REQUIRE(view_renderer_create_add(shown, "over") == 0);
+    renderer* const layer = view_renderer_get_byname(shown, "over");
+    strcpy(layer->field, "over");
+    layer->vobject = layer;  // it was drawn
+    REQUIRE(view_renderer_set_current(shown, "Main") == 0);
+    CHECK(archive.store(shown, get_voxelfield_by_name("scan"), c.sent ? 0 : 1).empty() == !c.sent);
   }
 }
 
