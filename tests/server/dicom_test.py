@@ -218,6 +218,26 @@ def test_emptied_identifiers(folder):
             check(found == {("Weber^Eva", 0.2, 1, 1), ("Weber^Eva", 0.1, 2, 2), ("Braun^Tom", 0.1, 3, 3)}, f"{name}: {found}")
 
 
+def test_layer_of_another_patient(folder):
+    """What was laid over the scan of one patient hides from the next one, and comes back with its own."""
+    for name, patient in (("pet", "Weber^Eva"), ("ct", "Weber^Eva"), ("later", "Weber^Eva"), ("next", "Braun^Tom")):
+        (folder / name).mkdir()
+        for z in range(3):
+            write_slice(folder / name / f"{z}.dcm", z, g0020_000e=f"1.2.{name}", g0008_103e=name, g0010_0010=patient)
+    with Server(program) as server:
+        line = server.line()
+        for name in "pet", "later", "next", "ct":
+            line.command(f"LOAD {folder}/{name}")
+        layer = "$root.renderer[$root.view.current.getrenderer(1)]"
+        for command in ("! generic/view/present axial", "RENDERER_ADD over", "RENDERER_MOVE over 99",
+                        f'CECHO ${{{layer}.field = "pet"}}'):
+            check(line.command(command)[0][0] == "3", command)
+        for name, hidden in (("later", 0), ("next", 1), ("ct", 0), ("next", 1), ("pet", 0)):
+            line.command(f"VOL_SET {name}")
+            line.command("! generic/view/present axial")
+            check(value(line, f"({layer}.flags & 0x10000000) != 0") == str(hidden), f"{name}: the layer")
+
+
 def test_character_sets(folder):
     """Names of series are texts of the program's own: ISO 8859-1, and UTF-8 where that lacks a letter."""
     cases = {"ISO_IR 100": ("latin-1", "Schädel"), "ISO_IR 192": ("utf-8", "Hüfte"), "ISO_IR 101": ("iso8859-2", "Füße"),
