@@ -4,6 +4,7 @@
 import re
 import struct
 import sys
+import threading
 import zlib
 
 from zemtal_server import Server, check, wait_until
@@ -120,3 +121,30 @@ with Server(program, sample=True) as server:
         other.value("$root.view.Main.bus.receive = 15")
         user.value("$root.view.Main.bus.send = 15, $root.view.Main.cam.pos.x = 1234.0")
         wait_until(lambda: other.value("$root.view.Main.cam.pos.x") == "1234.000000", "the other camera follows")
+
+# A script saves the picture of its volume, and goes on with that, while somebody else goes from volume to volume.
+SCRIPT = 'VOL_SET dark\nVIEW_SAVE dark.ppm\nRETURN ${$root.vol.current.name == "dark"}\n'
+with Server(program, macros={"save": SCRIPT}) as server:
+    user, other, done = Program(server), server.line(), threading.Event()
+    for name, grey in (("dark", 0), ("bright", 60000)):
+        for command in f"VOL_ADD {name} 20 20 20", f"MARKGC 0 {grey}":
+            check(user.line.command(command)[0][0] == "3", command)
+    user.line.command("! generic/view/present axial")
+    window = "$root.renderer[$root.view.current.getrenderer(-1)].gwindow"
+    user.value(f"{window}.min = 0.0, {window}.max = 65535.0, $root.view.Main.viewflags = 3")
+    user.line.command("VIEW_SAVE bright.ppm")
+    check(max((server.work / "bright.ppm").read_bytes()) > 200, "the bright one shows")
+
+    def wander():
+        while not done.is_set():
+            other.command("VOL_SET *NEXT*")
+    wanderer = threading.Thread(target=wander)
+    wanderer.start()
+    try:
+        for _ in range(20):
+            check(user.line.command("! save") == ["303 O.K. Macro save done rc=1."], "the script keeps its volume")
+            picture = (server.work / "dark.ppm").read_bytes()
+            check(max(picture[-3 * 256 * 256:]) < 200, "the other volume was saved")
+    finally:
+        done.set()
+        wanderer.join()
