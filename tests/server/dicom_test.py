@@ -282,6 +282,11 @@ def test_frames(folder):
         check(greys(line, folder / "grey") == volume(range(4)), "values")
         scale = numbers(line, *(f"$root.vol[current].scale.{axis}" for axis in "xyz"))
         check(scale == [0.5, 0.75, 3], f"{scale}")
+        # Who goes through them sees the film forwards.
+        for command in "! generic/view/present axial", "! generic/view/scroll -99", "! generic/view/scroll 1":
+            line.command(command)
+        place = numbers(line, "$root.func.mirel.globaltolocalmove($root.view.current.cam.pos).z")
+        check(place == [1.5], f"the second frame, not {place}")
 
 
 def test_saved_pictures(folder):

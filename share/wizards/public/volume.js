@@ -40,10 +40,13 @@ export class Volume {
   }
 
   // The slices that a camera looks at, counted from the head to the feet, from the front to the back and from
-  // right to left: how many there are, in which the camera stands, and the way to the next one.
+  // right to left: how many there are, in which the camera stands, and the way to the next one. DICOM pictures
+  // without sides, such as those of an ultrasound film, come one after the other.
   slicesBefore(camera) {
     const axis = this.#axisBefore(camera);
-    const onwards = dot(this.inPatient(camera.forward), [1, 1, -1]) < 0 ? -1 : 1;
+    const along = this.film ? dot(this.axes[axis], camera.forward)
+                            : dot(this.inPatient(camera.forward), [1, 1, -1]);
+    const onwards = along < 0 ? -1 : 1;
     const count = this.size[axis];
     const place = count / 2 - onwards * camera.distance / this.scale[axis];
     return {count, number: Math.min(Math.max(Math.floor(place), 0), count - 1), place,
