@@ -16,21 +16,21 @@ export class Readout {
   }
 
   // Asks for one pixel at a time: pointers move faster than answers come.
-  async show(pixel, view, volume) {
+  async show(pixel, view) {
     this.#next = pixel;
     if (this.#busy) return;
     this.#busy = true;
     while (this.#next) {
       const asked = this.#asked = this.#next;
       const seen = await view.voxelAt(asked).catch(() => null);
-      if (this.#asked) this.element.textContent = seen ? describe(seen, volume) : "";
+      if (this.#asked) this.element.textContent = seen ? describe(seen) : "";
       if (this.#next === asked) this.#next = null;
     }
     this.#busy = false;
   }
 }
 
-function describe({grey, unit: greyUnit, organ, voxel, place}, {unit, placed}) {
-  return [`${Number(grey.toPrecision(5))} ${greyUnit}`.trim(), organ ? `class ${organ}` : "", `voxel ${voxel.join(" ")}`,
-          placed ? `${placeInPatient(place)} ${unit}` : ""].filter(part => part).join("   ");
+function describe({grey, unit, organ, voxel, place, placed, length}) {
+  return [`${Number(grey.toPrecision(5))} ${unit}`.trim(), organ ? `class ${organ}` : "", `voxel ${voxel.join(" ")}`,
+          placed ? `${placeInPatient(place)} ${length}` : ""].filter(part => part).join("   ");
 }

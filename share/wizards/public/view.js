@@ -89,14 +89,15 @@ export class View {
     const stored = `$root.func.mirel.getfield(${volume}, Norm, ${at}, ${this.renderer}.selectedpoint[3])`;
     const expressions = [look, `$root.func.mirel.toHU(${stored}, ${volume})`, `${seen}.voxel.class`, ...at,
                          `$root.func.vector.tostring($root.func.mirel.globaltopatientmove(${place}, ${volume}), 6)`,
-                         `$root.func.mirel.HUunit(${volume})`];
+                         `$root.func.mirel.HUunit(${volume})`, `$root.func.mirel.hasSides(${volume})`,
+                         `$root.vol[${volume}].meta.physicalsize.unit`];
     const [reply] = await run([`CECHO ${expressions.map(expression => `\${${expression}}`).join(" ")}`]) ?? [""];
     const texts = reply.replace("303 O.K. ", "").trim().split(" ");
     const [found, grey, organ, ...rest] = texts.slice(0, 9).map(Number);
     // A volume may have become current of which there is no picture yet, and which has no voxel there.
     if (!found || ![grey, organ, ...rest].every(Number.isFinite)) return null;
     const unit = texts[9] === "US" ? "" : texts[9];  // unspecified
-    return {grey, unit, organ, voxel: rest.slice(0, 3), place: rest.slice(3)};
+    return {grey, unit, organ, voxel: rest.slice(0, 3), place: rest.slice(3), placed: texts[10] === "1", length: texts[11]};
   }
 
   look(camera) {

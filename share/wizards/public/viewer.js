@@ -199,7 +199,7 @@ const gestures = {
 function read() {
   if (!volume || !pointer) return readout.clear();
   const middle = [canvas.width / 2, canvas.height / 2];
-  readout.show(pointer.map((part, i) => Math.floor(part * camera.dots + middle[i])), view, volume);
+  readout.show(pointer.map((part, i) => Math.floor(part * camera.dots + middle[i])), view);
 }
 
 function paintSlice() {
