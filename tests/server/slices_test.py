@@ -82,6 +82,10 @@ def test_pictures(folder):
         expect(line, (f"LOAD {folder}/s1.pgm", "303 O.K. File loaded."),
                ("! generic/load/listed", "303 O.K. Macro generic/load/listed done rc=0."))
         check(voxel(line, "norm", 1, 1, 9) == 257 * 104, f"listed: {voxel(line, 'norm', 1, 1, 9)}")
+        # One may have got a name meanwhile, which begins with that of another volume.
+        expect(line, ("VOL_ADD chest 4 4 4", "303 O.K. chest"), (f"LOAD {folder}/s1.pgm", "303 O.K. File loaded."),
+               ('CECHO ${$root.vol.current.name = "chest left"}', "303 O.K. chest left"),
+               ("! generic/load/listed", "303 O.K. Macro generic/load/listed done rc=0."), ("VOL_SET chest", "301 O.K."))
 
 
 def test_damaged_slices(folder):
