@@ -108,6 +108,13 @@ def padded(x, y, z):
     return (40 if (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 100 else -1000) + (31 * x + 17 * y + 7 * z) % 30
 
 
+# Cells that shine in a microscope, and what its camera counts of nothing.
+def cells(x, y, z):
+    if any((x - a) ** 2 + (y - b) ** 2 + (z - c) ** 2 < 25 for a, b, c in ((8, 9, 20), (30, 12, 8), (20, 20, 20), (12, 31, 30))):
+        return 10 * x
+    return (31 * x + 17 * y + 7 * z) % 7 // 4
+
+
 # Vessels that shine in an MR.
 def vessels(x, y, z):
     place = (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2
@@ -117,7 +124,7 @@ def vessels(x, y, z):
 def greys_fit(line, folder):
     """Slices are neither white nor black, and scans not taken for labels."""
     for name, grey in (("angiogram", angiogram), ("clipped", clipped), ("turned", turned), ("lungs", lungs),
-                       ("tracer", tracer), ("vessels", vessels)):
+                       ("tracer", tracer), ("cells", cells), ("vessels", vessels)):
         with open(f"{folder}/{name}.nii", "wb") as file:
             file.write(nifti(40, grey))
     # Scanners choose another window for each slice: the first ones hold little.
@@ -139,6 +146,7 @@ def greys_fit(line, folder):
     for name, darkest, brightest in (("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
                                      ("turned.nii", (-160, -160), (240, 240)), ("lungs.nii", (-1000, -900), (900, 1000)),
                                      ("tracer.nii", (0, 0), (1000, 1530)),
+                                     ("cells.nii", (0, 0), (200, 340)),
                                      ("vessels.nii", (0, 0), (250, 700)),
                                      ("series", (40, 40), (459, 459)), ("diffusion", (0, 0), (1063, 1063)),
                                      ("uptake", (0, 0), (1063, 1063)), ("changes", (-400, -400), (400, 400)),
