@@ -216,9 +216,11 @@ def test_placeholders(folder):
                ("LOAD_SLICES", "504 Error: Error loading slices."))
         check(size(line) == (1, 1, 1), f"{size(line)}")
 
-        # What follows it is no substitute, but the volume before is.
+        # What follows it is no substitute, nor is any other volume, but the one that was seen before is.
         (folder / "b2.pgm").write_bytes(b"P5\n1 1\n255\n1")
         expect(line, (f"LOAD -R {folder}/a4.pgm", "303 O.K. File loaded."), ("LOAD_SLICES", "303 O.K. Slices loaded."),
+               ('CECHO ${$root.vol.current.name = "seen"}', "303 O.K. seen"), ("VOL_ADD other 3 3 3", "303 O.K. other"),
+               ("VOL_SET seen", "301 O.K."), ("! generic/view/present", "303 O.K. Macro generic/view/present done rc=0."),
                (f"LOAD {folder}/b1.pgm", "303 O.K. File loaded."),
                ("! generic/load/listed", "303 O.K. Macro generic/load/listed done rc=1."))
         check(size(line) == (2, 2, 1), f"in place of a damaged picture: {size(line)}")
