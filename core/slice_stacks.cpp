@@ -89,11 +89,26 @@ std::vector<slices> stations_of(const slices& members) {
   return stations;
 }
 
+// Do even rows lie one behind the other, with gaps between them that are so many times wider than a step?
+bool are_stations(std::span<const slices> places, double wider) {
+  size_t first = 0, longest = 0;
+  for (size_t i = 0; i < places.size(); ++i) {
+    const auto is_gap = [&](size_t at) { return step_at(places, at) > wider * step_at(places, first); };
+    if (i + 1 < places.size() && (i == first || !is_gap(i))) continue;
+    const std::span<const slices> row = places.subspan(first, i + 1 - first);
+    if (row.size() < 2 || even_row(row).empty() || (first > 0 && !is_gap(first - 1))) return false;
+    longest = std::max(longest, row.size());
+    first = i + 1;
+  }
+  return longest > 2;
+}
+
 // Acquisitions that overlap, but have places of their own, are no row together. They are kept apart when each
-// is one.
+// is one. The first, second and third slices of stations may be rows, too.
 std::vector<slices> rows_of(const slices& members) {
   const std::vector<slices> all = places_of(members);
-  if (!even_row(all).empty()) return {members};
+  // A step with a missing slice is twice as wide.
+  if (!even_row(all).empty() || are_stations(all, 1.5) || are_stations(all, 2.5)) return {members};
   for (size_t key = 0; key < slice_place().order.size(); ++key) {
     std::map<double, slices> parts;
     for (const slice& member : members) parts[member.order[key]].push_back(member);

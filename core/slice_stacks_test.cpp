@@ -130,6 +130,19 @@ TEST_CASE("acquisitions at other places are stacks of their own") {
   CHECK(stacks[1].height == 12);
 }
 
+TEST_CASE("stations behind each other are no rows of their first, second and third slices") {
+  for (const double next : {19.2, 36.0}) {
+    std::vector<slice_place> slices(15);
+    for (int i = 0; i < 15; ++i) {
+      slices[i].depth = next * (i / 5) + 3 * (i % 5);
+      slices[i].order[1] = i % 5;
+    }
+    CHECK(text_of(arrange_slices(slices)) == "abcde fghij klmno");
+    slices.erase(slices.begin() + 7);
+    CHECK(text_of(arrange_slices(slices)) == "abcde fg hi jklmn");
+  }
+}
+
 TEST_CASE("acquisitions of several places are kept apart") {
   const struct {
     int first_end, second_start, end;
