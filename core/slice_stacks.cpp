@@ -63,7 +63,7 @@ std::vector<int> even_row(std::span<const slices> places) {
   return row;
 }
 
-// Stations of a long scan may lie beside each other, at the same depths.
+// Stations of a long scan may lie beside each other, at nearly the same depths.
 std::vector<slices> stations_of(const slices& members) {
   const auto beside = [](const slice& a, const slice& b) {
     constexpr double far = 5;  // mm; the corners move a little when a patient does
@@ -73,7 +73,8 @@ std::vector<slices> stations_of(const slices& members) {
     return std::ranges::any_of(place, [&](const slice& s) { return beside(s, place[0]); });
   };
   const std::vector<slices> places = places_of(members);
-  if (std::ranges::none_of(places, holds_several)) return {members};
+  const bool same_depths = std::ranges::any_of(places, holds_several);
+  if (!same_depths && !even_row(places).empty()) return {members};
   std::vector<slices> stations;
   for (const slices& place : places) {
     for (const slice& next : place) {
@@ -86,6 +87,11 @@ std::vector<slices> stations_of(const slices& members) {
         station->push_back(next);
     }
   }
+  // Depths that differ by little look like a single uneven row.
+  const auto is_row = [](const slices& station) {
+    return station.size() > 2 && !even_row(places_of(station)).empty();
+  };
+  if (!same_depths && !std::ranges::all_of(stations, is_row)) return {members};
   return stations;
 }
 

@@ -168,12 +168,14 @@ TEST_CASE("acquisitions of several places are kept apart") {
 }
 
 TEST_CASE("stations beside each other are no times") {
-  std::vector<slice_place> slices(8);
-  for (int i = 0; i < 8; ++i) {
-    slices[i].depth = i % 4;
-    slices[i].corner = {2.5 * (i % 4), i < 4 ? 0.0 : 350.0};  // of a tilted gantry
+  for (const double deeper : {0.0, 0.2}) {
+    std::vector<slice_place> slices(8);
+    for (int i = 0; i < 8; ++i) {
+      slices[i].depth = i % 4 + (i < 4 ? 0 : deeper);
+      slices[i].corner = {2.5 * (i % 4), i < 4 ? 0.0 : 350.0};  // of a tilted gantry
+    }
+    CHECK(text_of(arrange_slices(slices)) == "abcd efgh");
   }
-  CHECK(text_of(arrange_slices(slices)) == "abcd efgh");
 }
 
 TEST_CASE("only slices of one series and direction are stacked") {
