@@ -365,11 +365,13 @@ int voxel_settovars(voxelfield* volume) {
     volume_metadata_set_var(store, name, text.c_str(), nullptr);
   };
   const auto set_attribute = [&](const std::string& key, const char* title, const std::string& text) {
-    const std::string any = key + "*";
-    const bool exists = volume_metadata_get_var_byname_old(store, any.c_str(), nullptr) == 0;
-    set((exists ? any : key + title).c_str(), text);
-    const std::string first = "**" + any;  // would be read before it
-    if (volume_metadata_get_var_byname_old(store, first.c_str(), nullptr) == 0) set(first.c_str(), text);
+    const auto exists = [&](const std::string& name) {
+      return volume_metadata_get_var_byname_old(store, name.c_str(), nullptr) == 0;
+    };
+    const std::string any = key + "*", first = "**" + any;
+    // What is read first is enough: the other one tells what the slices have in the files that they came
+    // from.
+    set((exists(first) ? first : exists(any) ? any : key + title).c_str(), text);
   };
   volume_metadata_erase_var(store, "Voxel/Physicalsize");
   set("Image/Physicalsize", text_of(" ", store->physicalsize, 3));

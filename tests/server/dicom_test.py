@@ -695,9 +695,13 @@ def test_differing_scales(folder):
         write_slice(folder / f"{z}.dcm", z, g0028_1052=0.0, g0028_1053=float(z + 1))
     with Server(program, *(str(folder / f"{z}.dcm") for z in range(3))) as server:
         expected = [(z + 1) * pixel for z in range(3) for pixel in picture(z)]
-        found = rescaled(server.line(), folder / "grey")
-        check(max(abs(a - b) for a, b in zip(found, expected)) <= 1.5, "values")
-        check(server.line().command(f"SAVE -s {folder}/saved") == ["504 Error: Error saving file."], "SAVE -s has one scale")
+        line = server.line()
+        # A file of the volume still knows how each slice was scaled.
+        for commands in (), (f"SAVE {folder}/saved", f"LOAD -R {folder}/saved", "LOAD_SLICES"):
+            check(all(line.command(command)[0][0] == "3" for command in commands), f"{commands}")
+            found = rescaled(line, folder / "grey")
+            check(max(abs(a - b) for a, b in zip(found, expected)) <= 1.5, f"values after {commands}")
+            check(line.command(f"SAVE -s {folder}/source") == ["504 Error: Error saving file."], "SAVE -s has one scale")
 
 
 for name, test in list(globals().items()):
