@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <iterator>
 #include <memory>
@@ -11,6 +12,7 @@
 
 #include "core/character_sets.h"
 #include "core/global_state.h"
+#include "core/identifiers.h"
 #include "core/log.h"
 #include "core/paths.h"
 #include "core/tokenise.h"
@@ -379,9 +381,17 @@ int tristrip_save(const tristrip& strip, const char* path) {
 int load_scene_file(const char* path, int type) {
   if (type == MAGIC_MSA) {
     auto* const mesh = new MirelMesh;
-    if (mesh_load_ascii(mesh, path) == 0) return mesh_add(mesh);
-    delete mesh;
-    return 1;
+    if (mesh_load_ascii(mesh, path) != 0) {
+      delete mesh;
+      return 1;
+    }
+    const auto is_other = [mesh](const char* id) {
+      return *id && std::ranges::any_of(all_meshes(), [=](const MirelMesh* each) {
+        return each != mesh && strcmp(each->id, id) == 0;
+      });
+    };
+    zt_strncpy(mesh->id, free_name(mesh->id, sizeof mesh->id - 1, is_other).c_str(), sizeof mesh->id);
+    return mesh_add(mesh);
   }
   auto strip = std::make_unique<tristrip>();
   if (tristrip_load_ascii(strip.get(), path) != 0) return 1;
@@ -389,9 +399,7 @@ int load_scene_file(const char* path, int type) {
     const std::string name = utf8_as_text(path + std::string_view(path).rfind('/') + 1);
     zt_strncpy(strip->name, name.c_str(), sizeof strip->name);
   }
-  if (tristrip* const older = tristrip_get_byname(strip->name)) {
-    tristrip_del(older);
-    delete older;
-  }
+  const std::string name = free_name(strip->name, sizeof strip->name - 1, tristrip_get_byname);
+  zt_strncpy(strip->name, name.c_str(), sizeof strip->name);
   return tristrip_add(strip.release());
 }
