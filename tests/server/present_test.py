@@ -454,6 +454,12 @@ def main():
             line.command(command)
         show("body")
         check(max(map(max, show("Akku-ZSH", "mode"))) > 100, "no relief of a series")
+        # Marks at a later time that is shown count like those at the first.
+        for mark, time in (3, 1), (0, 0):
+            line.command(f'CECHO ${{$root.func.mirel.setfield(, "Class", {mark}, 20, 20, 20, 1)}}')
+            line.command(f"CECHO ${{$root.renderer[$root.view.Main.getrenderer(-1)].selectedpoint[3] = {time}}}")
+            show("3d")
+            check(value(line, "$root.scan.marked") == str(time), f"a series with class {mark} at its second time")
 
         # Directions that a slice got since it was looked at are known to whoever wants to see them: the page tells of none else.
         show("axial")
