@@ -173,6 +173,8 @@ void volume_vars_bind_metadata(voxelfield* volume) {
       {"meta.gwindow.max", m.gwindow_max},
   };
   publish_fields(volume->vars, fields);
+  // From where the file says that it is seen, once the scripts that show volumes have asked.
+  var_add_string(var_var_find_inscope(volume->vars, "meta")->as_scope(), "origin", "?");
 }
 
 void volume_vars_release_metadata(voxelfield* volume) {

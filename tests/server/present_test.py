@@ -566,10 +566,20 @@ def main():
             axes.append(value(line, "$root.func.mirel.getLocalAxis($root.view.Main.cam.dir)"))
         check(axes == ["y+", "x+", "z-"], f"slices across {axes}")
 
-        # What a script saves without ever aiming a view is seen from the front, too.
-        for command in ("LOAD {}/ct.nii", "SAVE {}/saved.3d32", "LOAD {}/saved.3d32", "! generic/view/present 3d"):
-            line.command(command.format(folder))
-        check(numbers(line, "$root.view.Main.cam.dir.y")[0] > 0.8, "seen from behind")
+        # What a script saves without ever aiming a view is seen from the front, too, and so is what was saved while a
+        # slice was in view.
+        for aimed in (), ("! generic/view/present axial",):
+            for command in ("LOAD {}/ct.nii", *aimed, "SAVE {}/saved.3d32", "LOAD {}/saved.3d32",
+                            "! generic/view/present 3d"):
+                line.command(command.format(folder))
+            ahead = numbers(line, "$root.view.Main.cam.dir.y")[0]
+            check(ahead > 0.8, f"after {aimed or 'nothing'} a saved body is seen {ahead} from the front")
+        # It begins afresh from there, however it was turned when its picture was saved. Only a file brings that along.
+        for saved, stays in (["VIEW_SAVE {}/turned.png"], False), (["SAVE {}/saved.3d32", "LOAD -r {}/saved.3d32"], True):
+            for command in ("! generic/view/turn 0 200", *saved, "! generic/view/present 3d"):
+                line.command(command.format(folder))
+            turned = numbers(line, "$root.view.Main.cam.dir.y")[0] != ahead
+            check(turned == stays, f"after {saved[-1]} the body is {'still' if turned else 'no longer'} turned")
 
         # Opacity by grey values: what is darker than everything hides nothing, the whole range all.
         line.command(f"LOAD {folder}/ct.nii")
