@@ -201,7 +201,8 @@ class lit_ray {
     };
     const int sample_row = row_;
     look_up(within(at_.x, 0) + within(at_.y, 1) * what_.row + within(at_.z, 2) * what_.slice);
-    if (opacity() == 0) row_ = sample_row;  // or a surface beside a hidden class would have holes
+    // What hides nothing there would leave holes in a surface beside it, or stain it.
+    if (opacity() == 0 || alpha_here() <= surface_alpha) row_ = sample_row;
     const uint32_t own = opacity() & 0xffff;
     const uint32_t share = left_ * own >> 16;
     if (share == 0) return GO_ON;

@@ -269,7 +269,7 @@ struct lit_walk {
             const int sample_row = row;
             look_up(std::clamp(p.x >> 16, 0, s.norm.width - 1), std::clamp(p.y >> 16, 0, s.norm.height - 1),
                     std::clamp(p.z >> 16, 0, s.norm.depth - 1));
-            if (opacity() == 0) row = sample_row;
+            if (opacity() == 0 || !behind()) row = sample_row;
             state = 1;
             const int64_t op = opacity() & 0xffff, w = (t * op) >> 16;
             if (w == 0) continue;

@@ -589,6 +589,14 @@ def main():
             picture = picture_now()
             check((brightness(picture, 0.5, 0.5) > 30) == seen, f"opacity 0 from {lowest} to {highest}")
 
+        # The flesh around what is marked doesn't stain it.
+        line.command("MARKC_SPHERE i 20 20 20 10 10 10 0 5")
+        show("3d")
+        for mode in "Gradient", "Grad2", "GaussReg", "GaussInt":
+            lit = [row[x:x + 3] for row in show(mode, "mode") for x in range(0, len(row), 3) if max(row[x:x + 3]) > 60]
+            blue = [blue > red for red, green, blue in lit]
+            check(len(blue) > 500 and all(blue), f"{mode}: {blue.count(False)} of {len(blue)} pixels are not blue")
+
         # Several slices in one picture are seen whole: with flesh in the middle of each and black between them.
         line.command("CECHO ${$root.view.Main.mosaic.x = 2, $root.view.Main.mosaic.y = 2}")
         several = show("axial")
