@@ -184,7 +184,7 @@ static bool selected_point(ef_vector* point, voxelfield** volume) {
 }
 
 static bool renderer_shows(const renderer& instance, const voxelfield& volume) {
-  return *instance.field ? strcmp(instance.field, volume.name) == 0 : &volume == curvoxelfield;
+  return renderer_get_defaultfield(&instance) == &volume;
 }
 
 extrafield* volume_getfield_renderer(const char* path, int type, view* where, renderer* instance,

@@ -81,3 +81,18 @@ TEST_CASE("layers of a patient who lies prone or feet first lie over each other,
     CHECK(text_of(drawn(middle) - voxel_to_world(*lowest)(middle)) == text_of(patient.way));
   }
 }
+
+TEST_CASE("layers draw the volume that they name, whichever way its umlauts are written") {
+  view_world world;
+  view* const where = world.add("Main");
+  constexpr const char* spellings[] = {"M\xfcller", "M\xc3\xbcller"};
+  for (const char* const name : spellings) {
+    voxelfield* const volume = make_volume(name, sizes(4, 3, 2));
+    make_volume("current");
+    for (const char* const field : spellings) {
+      strcpy(where->current_renderer->field, field);
+      CHECK(volume_getfield_renderer("Norm", EF_U16, where, where->current_renderer, volume));
+    }
+    voxelfield_destroy(volume);
+  }
+}

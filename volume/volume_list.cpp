@@ -4,9 +4,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
+#include "core/character_sets.h"
 #include "core/global_state.h"
 #include "core/paths.h"
 #include "language/sync.h"
@@ -31,7 +34,13 @@ static void each_volume(Visit&& visit) {
   for (voxelfield* volume = voxelfieldroot; volume; volume = volume->next) visit(*volume);
 }
 
-voxelfield* get_voxelfield_by_name(const char* name) { return names_of_volumes().find(name); }
+// Files and clients write umlauts as ISO 8859-1 or as UTF-8.
+voxelfield* get_voxelfield_by_name(const char* name) {
+  voxelfield* const exact = names_of_volumes().find(name);
+  if (exact || std::ranges::none_of(std::string_view(name), [](char c) { return c & 0x80; })) return exact;
+  const std::string text = utf8_as_text(name);
+  return list_find(voxelfieldroot, [&](const voxelfield& each) { return utf8_as_text(each.name) == text; });
+}
 voxelfield* get_voxelfield_by_number(int n) { return list_at(voxelfieldroot, n); }
 
 // ---- The current volume ----

@@ -74,10 +74,13 @@ with Server(sys.argv[1]) as server:
         check(keys["Comment"] == "x" * 300, "a long text was cut")
         check(keys["Image/Scale"].split() == numbers(SCALE).split(), keys["Image/Scale"])
 
-    for sent in "Müller", "Müller".encode().decode("latin-1"):  # as a text, and as the disk has it
+    spellings = "Müller", "Müller".encode().decode("latin-1")  # as a text, and as the disk has it
+    for sent in spellings:
         run(f"SAVE {sent}")
-        run(f"LOAD -R {sent}", "303 O.K. File loaded.")
+        run(f"LOAD -R ./{sent}", "303 O.K. File loaded.")
         (work / "Müller").unlink()
+        for name in spellings:
+            run(f"VOL_SET {name}")
     old = work / os.fsdecode("Köpfe".encode("latin-1"))  # from a time when disks had such names, too
     old.mkdir()
     run("SAVE Köpfe/Müller")
