@@ -51,7 +51,7 @@ int same_axis(const voxelfield& volume, int own, const voxelfield& other, int ax
 }
 
 // The way between the voxels of the same scan, however they run; nothing when the first one of the other
-// volume lies in no corner of this one.
+// volume lies in no corner of this one. Some programs tell the corner of a voxel in place of its middle.
 std::optional<affine_map> way_in_scan(const voxelfield& volume, const voxelfield& other) {
   const vector3 place = way_in_patient(other, volume).offset;
   const double first[] = {place.x, place.y, place.z};
@@ -62,7 +62,7 @@ std::optional<affine_map> way_in_scan(const voxelfield& volume, const voxelfield
     while (own < 3 && !same_axis(volume, own, other, axis)) ++own;
     if (own == 3) return {};
     const int step = same_axis(volume, own, other, axis), last = volume.size[own] - 1;
-    if (!(std::fabs(first[own] - (step > 0 ? 0 : last)) < 1)) return {};
+    if (!(std::fabs(first[own] - (step > 0 ? 0 : last)) < 0.51)) return {};
     way.matrix[3 * axis + own] = step;
     start[axis] = step > 0 ? 0 : last;
   }

@@ -262,6 +262,15 @@ with Server(sys.argv[1]) as server:
     run("SAVECLASS now")
     check((work / "now").read_bytes().endswith(bytes([0] * 20 + CLASS[20:])), "labels of a part")
     run("MERGECLASS beside.nii", "504 Error: File not found or unreadable.")
+    # ...of another scan with the same sizes, nearly a slice away...
+    away = header.copy()
+    for at in 280, 296, 312:
+        z, place = struct.unpack_from("<2f", header, at + 8)
+        struct.pack_into("<f", away, at + 12, place + 0.8 * z)
+    (work / "away.nii").write_bytes(away + struct.pack(f"<{COUNT}i", *CLASS))
+    run("MERGECLASS away.nii")
+    run("SAVECLASS now")
+    check((work / "now").read_bytes().endswith(bytes([0] * 20 + CLASS[:40])), "labels of another scan")
     # ...of a series to their times...
     series = header.copy()
     struct.pack_into("<5h", series, 40, 4, *SIZE, 2)
