@@ -257,6 +257,7 @@ series_origin origin_of(const collapse& work, const voxelfield& result, int axis
 // The result has the scale of its source, but a sum adds up where it begins, a difference does not know that,
 // and a quotient has none.
 void describe_numbers(voxelfield* result, int mode, double samples) {
+  if (mode != SELECT && mode != REMOVE) forget_files(result->metadata);
   if (!voxel_hasHU(result)) return;
   const double slope = result->metadata->hu_factor, intercept = result->metadata->hu_offset;
   switch (mode) {

@@ -181,7 +181,10 @@ void describe_result(voxelfield* result, const voxelfield& source, int axis, con
   update_volume_object(result);
 }
 
+void forget_files(volume_metadata* store) { volume_metadata_erase_var(store, "Data/Path"); }
+
 void forget_greys(volume_metadata* store) {
+  forget_files(store);
   for (const char* attribute : {"(0028,1050)", "(0028,1051)", "(0028,1052)", "(0028,1053)", "(0028,1054)"}) {
     for (const char* prefix : {"Dicom/", "**Dicom/"})
       volume_metadata_erase_var(store, (std::string(prefix) + attribute + "*").c_str());

@@ -49,5 +49,7 @@ struct series_origin {
   bool single_values = false;  // takes the one value of that sample without a look at the others
 };
 void describe_result(voxelfield* result, const voxelfield& source, int axis, const series_origin& origin);
-// For a result that measures something else than the source: what is said of its greys does not hold.
+// For a result whose voxels were computed: no file holds its slices.
+void forget_files(volume_metadata* store);
+// For one that measures something else than the source: what is said of its greys does not hold, either.
 void forget_greys(volume_metadata* store);

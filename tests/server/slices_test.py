@@ -245,8 +245,9 @@ def test_cut(folder):
             left = greys(line, folder / "grey")
             check(left[0] == 257 * first and left[-1] == 257 * 42, f"{cut}: {left}")
             expect(line, (f"SAVE -s {folder}/cut", "301 O.K." if first == 20 else "504 Error: Error saving file."))
-        for change in "VOL_RESAMPLE x 2", "VOL_RESAMPLE z -2":
-            expect(line, (f"LOAD -R {folder}/s*.pgm", "303 O.K. File loaded."), (change, "301 O.K."),
+        for change, reply in (("VOL_RESAMPLE x 2", "301 O.K."), ("VOL_RESAMPLE z -2", "301 O.K."),
+                              ("VOL_COLLAPSE . mean z StrideAVG 2", "303 O.K. mean")):
+            expect(line, (f"LOAD -R {folder}/s*.pgm", "303 O.K. File loaded."), (change, reply),
                    ("LOAD_SLICES", "504 Error: Error loading slices."),
                    (f"SAVE -s {folder}/cut", "504 Error: Error saving file."))
 
