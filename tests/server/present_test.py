@@ -140,6 +140,12 @@ def greys_fit(line, folder):
         for time in range(8):
             dicom.write(folder / name / f"{time}.dcm", [pixel * (later if time else first) // 4 for pixel in pixels], 8, 8, time,
                         signed=True, g0018_1060=float(time), g0020_0032=[0.0, 0.0, 0.0], g0020_0037=[1.0, 0, 0, 0, 1.0, 0])
+    # A mask was taken away, and 1000 added: neither the window of an X-ray nor that of a CT suits the difference.
+    for name, modality in ("mask", "XA"), ("bones", "CT"):
+        (folder / name).mkdir()
+        window = {tag: dicom.numbers(tag, number) for tag, number in (("0028,1050", 128), ("0028,1051", 50))}
+        dicom.write(folder / name / "0.dcm", [1300 if i % 16 == 5 else 990 + 7 * i % 20 for i in range(256)], 16, 16, 0,
+                    g0008_0060=modality, further=window)
     # What was marked in a CT, in its place.
     (folder / "marks").mkdir()
     dicom.write(folder / "marks" / "0.dcm", [int(i > 30) for i in range(64)], 8, 8, 0, g0008_0060="CT")
@@ -150,6 +156,7 @@ def greys_fit(line, folder):
                                      ("vessels.nii", (0, 0), (250, 700)),
                                      ("series", (40, 40), (459, 459)), ("diffusion", (0, 0), (1063, 1063)),
                                      ("uptake", (0, 0), (1063, 1063)), ("changes", (-400, -400), (400, 400)),
+                                     ("mask", (990, 990), (1005, 1300)), ("bones", (990, 990), (1005, 1300)),
                                      ("marks", (0, 0), (1, 1))):
         line.command(f"LOAD {folder}/{name}")
         line.command("! generic/view/present axial")
