@@ -205,6 +205,10 @@ int merge_foreign_voxels(volume_source& source, const char* path, voxelfield* vo
     if (!from || !to) return;
     merged.add(merge_nearest(from, other.way, to, colours ? nullptr : classes.data,
                              [code](uint16_t, uint16_t grey) { return code(grey); }));
+    // Rays pass over empty space, as VOL_PAD makes it, and must see what has come into it.
+    if (const auto depths = volume_block<uint8_t>(volume, "Depth", position))
+      merge_nearest(from, other.way, depths, colours ? nullptr : classes.data,
+                    [](uint8_t depth, uint16_t) { return static_cast<uint8_t>(depth == 1 ? 0 : depth); });
     if (colours && classes)
       merge_nearest(volume_block<uint8_t>(&other.get(), "Class", position), other.way, classes, nullptr,
                     [](uint8_t, uint8_t value) { return value; });

@@ -401,6 +401,14 @@ def main():
         line.command("! generic/view/window")
         check(numbers(line, black)[0] < before - 50, "the window does not darken the picture")
 
+        # What is merged into the room beside a scan shows as well.
+        line.command(f"LOAD {folder}/ct.nii")
+        whole = show("Zemtal", "type")
+        for command in ("CECHO ${$root.vol.current.clip.max[2] = 10}", "VOL_CUT", "VOL_PAD 40 40 40",
+                        f"MERGE {folder}/ct.nii"):
+            check(line.command(command)[0][0] == "3", command)
+        check(show("Zemtal", "type") == whole, "what was merged is missing")
+
         # The brightest greys of flesh and of a bone behind it differ.
         line.command(f"LOAD {folder}/ct.nii")
         show("Grey", "type")
