@@ -364,6 +364,27 @@ def main():
         show("3d")
         check(value(line, "$root.view.Main.camgeometry") == "4", "colours pass for directions")
 
+        # The pictures of a film are no body, and of the next one a picture is seen after the side of a body, too.
+        frames = [(400 + 7 * i % 90) * (abs(i % 20 - 10) < 5) for i in range(400)] * 12
+        for name in "first", "next":
+            dicom.write(f"{folder}/{name}.dcm", frames, 20, 20, 0, g0008_0060="XA", g0028_0008=12,
+                        further={"0018,1063": dicom.numbers("0018,1063", 66.7), "0018,1164": dicom.numbers("0018,1164", 0.4, 0.4)})
+        line.command(f"LOAD {folder}/first.dcm")
+        show("3d")
+        check(value(line, "$root.view.Main.camgeometry") == "4", "a body of times")
+        for steps, place in (-9999, 0.5), (1, 1.5):
+            line.command(f"! generic/view/scroll {steps}")
+            found, = numbers(line, "$root.func.mirel.globaltolocalmove($root.view.Main.cam.pos).z")
+            check(abs(found - place) < 0.01, f"a film runs backwards: {found}")
+        line.command(f"LOAD {folder}/ct.nii")
+        show("coronal")
+        line.command("CECHO ${$root.shown.watched = 1}")
+        picture_now()
+        line.command(f"LOAD {folder}/next.dcm")
+        picture_now()
+        check(value(line, "$root.func.mirel.getLocalAxis($root.view.Main.cam.dir)")[0] == "z", "a film from the side")
+        line.command("CECHO ${$root.shown.watched = 0}")
+
         # What looks through several slices sees the only one, too, however large, and after a body.
         for edge in 1.0, 1000.0:
             dicom.write(f"{folder}/single.dcm", list(range(1600)), 40, 40, 0, g0028_0030=[edge, edge])

@@ -62,7 +62,7 @@ export class View {
       lowest: "$root.func.mirel.toHU(0)", inverted: `${volume}.flags & 0x2`,
       greys: `${volume}.type == 1 && !$root.scan.surfaces`,  // and neither colours nor directions
       placed: "$root.func.mirel.hasSides()",
-      film: '!$root.func.mirel.hasSides() && typeof($root.func.mirel.meta.get(, "Dicom/(0008,0016)*")) == "string"',
+      unplaced: '!$root.func.mirel.hasSides() && typeof($root.func.mirel.meta.get(, "Dicom/(0008,0016)*")) == "string"',
     };
     const known = name => `$root.func.mirel.meta.get(, "${name}")`;
     const values = await evaluate(`${volume}.name`, known("Dicom/(0008,103e)*"), known("Data/Path"),

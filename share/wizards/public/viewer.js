@@ -392,9 +392,9 @@ async function refresh() {
   size = [state.width[0], state.height[0]];
   const tiles = [state.columns[0], state.rows[0]];
   const divided = same && state.zoom[0].toFixed(3) === camera.zoom.toFixed(3) && tiles.join() !== camera.tiles.join();
-  const {unit, placed: [placed], greys: [greys], film: [film]} = state;
+  const {unit, placed: [placed], greys: [greys], unplaced: [unplaced]} = state;
   const directions = {axes: [state.x, state.y, state.z], sides: [state.left, state.back, state.head]};
-  volume = Object.assign(new Volume({...state, ...directions}), {unit, placed, greys, film});
+  volume = Object.assign(new Volume({...state, ...directions}), {unit, placed, greys, unplaced});
   Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down,
                          flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre,
                          edges: volume.edges});

@@ -44,7 +44,7 @@ export class Volume {
   // without sides, such as those of an ultrasound film, come one after the other.
   slicesBefore(camera) {
     const axis = this.#axisBefore(camera);
-    const along = this.film ? dot(this.axes[axis], camera.forward)
+    const along = this.unplaced ? dot(this.axes[axis], camera.forward)
                             : dot(this.inPatient(camera.forward), [1, 1, -1]);
     const onwards = along < 0 ? -1 : 1;
     const count = this.size[axis];
