@@ -137,6 +137,22 @@ with Server(program) as server:
     answers = [line.command(step)[-1] for step in script(guide, "VOL_COLLAPSE marker red").splitlines()]
     check(len(answers) > 10 and all(answer.startswith("30") for answer in answers), answers)
 
+    # Those of the guide to vessels tell when a contrast medium comes, and where a vessel is narrow.
+    guide = pages / "VESSELS.txt"
+    for name in "arrival", "widths":
+        server.write(f"macros/{name}", script(guide, f"# {name}") + "\n")
+    greys = [900 * (x <= time < 3 > x) for time in range(3) for _ in range(16) for x in range(4)]
+    (server.work / "greys").write_text("\n".join(map(str, greys)))
+    for command in "VOL_ADD series 4 4 4 3", "FIELD_LOAD_ASCII Norm greys", "! generic/view/present axial", "! arrival 400":
+        line.command(command)
+    counts = [line.command(f"GETSTATS {number}")[0].split()[2] for number in (0, 10, 11, 12)]
+    check(counts == ["Count=16"] * 4, f"arrival: {counts}")
+    for command in ("VOL_ADD vessel 30 9 9", "MARKC_CUBE i 0 3 3 29 5 5 0 1", "MARKC_CUBE i 14 3 3 16 5 5 1 0",
+                    "MARKC_CUBE i 14 4 4 16 4 4 0 1", "MARKGC 1 900", "MARKC_ALL 0", "! widths 0 4 4 29 4 4 500"):
+        line.command(command)
+    areas = [float(row.split(",")[1]) for row in (server.work / "widths.csv").read_text().splitlines()[1:]]
+    check(areas == [9] * 14 + [1] * 3 + [9] * 13, f"widths: {areas}")
+
     # Two examinations are compared as the guide says, from the uptake values to the lesions.
     line = server.line()
     for name in "ct1", "pet1", "ct2", "pet2":
