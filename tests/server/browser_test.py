@@ -253,6 +253,38 @@ def late_pictures(browser, server):
     browser.wait_for("document.querySelector('#kinds [value=\"3d\"]').ariaPressed === 'true'")
 
 
+def take_turns(one, other, line):
+    """Whoever goes on a moment after somebody else goes on from there, not from what the own page showed before."""
+    number = "Number.parseInt(document.querySelector('#slice-text').textContent)"
+    slice_at = "$root.func.mirel.globaltolocalmove($root.view.Main.cam.pos).z"
+    side, zoom = "$root.view.Main.cam.pos.x", "$root.view.Main.zoom"
+
+    def choose(kind):
+        one.run(f"document.querySelector('#kinds [value=\"{kind}\"]').click()")
+        for page in one, other:
+            page.wait_for(f"document.querySelector('#kinds [value=\"{kind}\"]').ariaPressed === 'true'")
+
+    def wheel(page, distance, **more):
+        page.call("Input.dispatchMouseEvent", type="mouseWheel", x=250, y=250, deltaX=0, deltaY=distance, **more)
+
+    choose("axial")
+    first, (before,) = other.run(number), numbers(line, slice_at)
+    for _ in range(10):
+        wheel(one, 120)
+    wait_until(lambda: abs(numbers(line, slice_at)[0] - before) > 9.5, "no other slice")
+    wheel(other, 120)
+    for page in one, other:
+        page.wait_for(f"{number} === {first + 11}")
+    other.run("new Promise(done => setTimeout(done, 300))")  # the hand rests
+    place, size = numbers(line, side, zoom)
+    wheel(one, -240, modifiers=2)  # with Ctrl
+    wait_until(lambda: numbers(line, zoom)[0] > 1.2 * size, "not magnified")
+    other.drag((200, 200), (260, 200))
+    wait_until(lambda: abs(numbers(line, side)[0] - place) > 5, "not moved")
+    check(numbers(line, zoom)[0] > 1.2 * size, "as small as before")
+    choose("3d")
+
+
 def share(browser, server):
     """The picture fits the window that somebody uses; the page shows what others load."""
     line = server.line()
@@ -276,6 +308,7 @@ def share(browser, server):
         voxel = "document.querySelector('#readout').textContent.match(/voxel ([0-9]+ [0-9]+ [0-9]+)/)?.[1]"
         places = lambda: [[int(number) for number in page.wait_for(voxel).split()] for page in (narrow, browser)]
         wait_until(lambda: max(abs(a - b) for a, b in zip(*places())) <= 2, "another place is read")
+        take_turns(browser, narrow, line)
         browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=1, y=690)
         browser.call("Input.dispatchMouseEvent", type="mouseMoved", x=400, y=300)
         wait_for_shape(browser)

@@ -42,7 +42,6 @@ function connect(name) {
       return adviceFor(type, mode, nothing, volume?.greys);
     },
     shown(advice) {
-      moved = performance.now();
       measure();
       page.notice.hidden = true;
       if (advice) tell(advice);
@@ -85,11 +84,10 @@ function followSize() {
 // ---- The camera ----
 
 let asked = null;  // the kind of picture that is not there yet
-let moved = 0, aimed = 0;  // when the last picture came, and when the page last knew where the camera stands
-let caught = null;  // what the hand did while the page asks for that
+let moved = 0;  // when the hand last did something
+let caught = null;  // what it did while the page asks where the view is now
 
 function aim() {
-  aimed = performance.now();
   picture.makeWay();
   view.look(camera);
   if (camera.flat && volume) paintSlice();
@@ -100,24 +98,23 @@ function look() {
   if (!asked) aim();
 }
 
-// Does what the hand does to the camera.
+// Does what the hand does. Somebody else or a flight may have moved the view before it began: then it takes hold of the
+// view where that is now.
 function steer(change) {
+  const begins = performance.now() - moved > 300;
+  moved = performance.now();
   if (caught) {
     caught.push(change);
-    return;
-  }
-  if (camera.flat || asked || moved - aimed < 1000) {
+  } else if (asked || !begins) {
     change();
-    look();
-    return;
+  } else {
+    caught = [change];
+    view.inTurn(catchUp).catch(() => {}).then(() => {
+      const changes = caught;
+      caught = null;
+      for (const each of changes) each();
+    });
   }
-  // Pictures that go on coming are those of a flight. The hand takes hold of it where it is now.
-  caught = [change];
-  view.inTurn(refresh).catch(() => {}).then(() => {
-    for (const each of caught) each();
-    caught = null;
-    look();
-  });
 }
 
 // As the program's own window does it.
@@ -142,19 +139,21 @@ const countSlices = notches();
 function turn(right, down, factor = 1) {
   const angle = factor * Math.PI / Math.min(canvas.clientWidth, canvas.clientHeight);
   camera.turn(right * angle, down * angle);
+  look();
 }
 
-const gestures = {
+// What the hand does to the view.
+const hand = {
   drag(x, y) {
-    if (camera.flat) return gestures.move(x, y);
-    steer(() => turn(x, y, camera.inside ? -camera.zoom / 180 : 1));  // what is seen follows the hand
+    if (camera.flat) hand.move(x, y);
+    else turn(x, y, camera.inside ? -camera.zoom / 180 : 1);  // what is seen follows the hand
   },
   stroke(x, y) {
     if (camera.flat) scroll(countSlices(3 * y));
-    else gestures.drag(x, y);
+    else hand.drag(x, y);
   },
   dragRight(x, y) {
-    (camera.flat ? gestures.dragShift : gestures.move)(x, y);
+    (camera.flat ? hand.dragShift : hand.move)(x, y);
   },
   dragShift(x, y) {
     const [low, high] = greyWindow;
@@ -163,23 +162,30 @@ const gestures = {
     limitWindow();
   },
   move(x, y) {
-    steer(() => camera.move(x, y, canvas.clientHeight));
+    camera.move(x, y, canvas.clientHeight);
+    look();
   },
   magnify(factor, x, y) {
-    steer(() => camera.magnify(factor, x, y, canvas.clientHeight));
+    camera.magnify(factor, x, y, canvas.clientHeight);
+    look();
   },
   roll(angle) {
     if (camera.flat) return;
-    steer(() => camera.roll(angle));
+    camera.roll(angle);
+    look();
   },
   wheel(distance, x, y) {
     if (camera.flat) scroll(countSlices(distance));
-    else gestures.magnify(Math.exp(-distance * 0.0015), x, y);
+    else hand.magnify(Math.exp(-distance * 0.0015), x, y);
   },
   step(right, down) {
     if (camera.flat) scroll(right + down);
-    else steer(() => turn(20 * right, 20 * down));
+    else turn(20 * right, 20 * down);
   },
+};
+
+const gestures = {
+  ...Object.fromEntries(Object.entries(hand).map(([name, act]) => [name, (...how) => steer(() => act(...how))])),
   point(x, y) {
     pointer = [x, y];
     read();
@@ -389,6 +395,13 @@ async function refresh() {
     readout.clear();
     return;
   }
+  adopt(state, same);
+  // A new view stands as far from the volume as that is deep. Nobody has aimed it yet, nor chosen how it draws.
+  const unseen = !camera.flat && Math.abs(camera.distance - Math.hypot(...volume.edges[1])) < 0.01 * volume.radius;
+  if (!before.volume && unseen) await present("3d");
+}
+
+function adopt(state, same) {
   size = [state.width[0], state.height[0]];
   const tiles = [state.columns[0], state.rows[0]];
   const divided = same && state.zoom[0].toFixed(3) === camera.zoom.toFixed(3) && tiles.join() !== camera.tiles.join();
@@ -398,16 +411,19 @@ async function refresh() {
   Object.assign(camera, {position: state.position, forward: state.forward, right: state.right, down: state.down,
                          flat: state.geometry[0] === 4, zoom: state.zoom[0], centre: volume.centre,
                          edges: volume.edges});
-  aimed = performance.now();
   if (divided && camera.flat) {
     camera.divide(tiles, size, volume.edges);
     aim();
   }
   camera.tiles = tiles;
   paintControls(state);
-  // A new view stands as far from the volume as that is deep. Nobody has aimed it yet, nor chosen how it draws.
-  const unseen = !camera.flat && Math.abs(camera.distance - Math.hypot(...volume.edges[1])) < 0.01 * volume.radius;
-  if (!before.volume && unseen) await present("3d");
+}
+
+// Asks only for the view, which is sooner answered.
+async function catchUp() {
+  const state = volume && await view.ask(() => view.state());
+  if (state && state.volume === known.volume) adopt(state, true);
+  else await refresh();
 }
 
 // A volume that is new, whoever loaded or chose it, is shown as suits it. Whoever loads single pictures wants to see
@@ -453,7 +469,10 @@ function listenToControls() {
   for (const slider of [black, white]) {
     slider.addEventListener("input", () => setWindow(Number(black.value), Number(white.value)));
   }
-  page.slice.addEventListener("input", () => goToSlice(Number(page.slice.value) - 1));
+  page.slice.addEventListener("input", () => {
+    const number = Number(page.slice.value) - 1;
+    steer(() => goToSlice(number));
+  });
   page.cut.addEventListener("input", setCut);
   page.slab.addEventListener("input", setSlab);
   page.time.addEventListener("input", () => {
