@@ -23,6 +23,7 @@
 #include "gui/window.h"
 #include "images/colorframe.h"
 #include "language/command.h"
+#include "view/turns.h"
 
 namespace {
 
@@ -102,6 +103,7 @@ widget_callback answers(const dialog_ptr& dialog, int with) {
 // The one place where the program waits for a user's decision.
 int wait_for_answer(const dialog_ptr& dialog) {
   const auto waits = [&] { return !dialog->answer && global_state.quit == -1; };
+  const kept_choice ours;  // which the question may be about
   if (on_main_thread()) {
     while (waits()) acceptInputAndRedraw();
   } else {

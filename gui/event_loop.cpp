@@ -33,7 +33,10 @@
 #include "language/vars.h"
 #include "view/position_file.h"
 #include "view/render.h"
+#include "view/turns.h"
 #include "view/view.h"
+#include "volume/volume_list.h"
+#include "volume/volume_object.h"
 
 namespace {
 
@@ -63,6 +66,7 @@ std::optional<scheduled_command> next_scheduled() {
 }
 
 void run(scheduled_command& command) {
+  const command_turn turn;
   captured_replies replies;
   {
     const log_silence silence(command.quiet);
@@ -153,6 +157,7 @@ int process_events() {
     if (next.event.any.type >= evKeyPress && next.event.any.type <= evPtrButtonRelease) {
       last_activity = timerSecsSinceStart();
     }
+    const command_turn turn;
     happened += input_process(next);
     if (curview && curview->drawwhenflags & DRAW_EACH_EVENT) return happened + 1;
   }
@@ -305,6 +310,7 @@ static void draw_frame() {
     open_frame() { ++open_frames; }
     ~open_frame() { --open_frames; }
   } const frame;
+  const command_turn turn;
   const double start = timerSecsSinceStart();
   delay = {};
   if (view_render_wanted()) last_activity = start;
@@ -371,6 +377,7 @@ bool on_main_thread() { return gettid() == getpid(); }
 
 void draw_work_in_progress() {
   draw_again(curview);
+  const kept_choice ours;
   if (!on_main_thread()) {
     const command_lock_break main_thread_draws;
     wait_for_due_frame();
@@ -379,6 +386,29 @@ void draw_work_in_progress() {
   view_render();
   window_all_redraw_widgets();
   frame_drawn.ring();
+}
+
+// Was each layer drawn with the volume that it shows now?
+static bool is_up_to_date(const view& where) {
+  for (const renderer_node* node = where.renderers; node; node = node->next) {
+    const renderer& layer = *node->instance;
+    if (layer.flags & RENDERER_DISABLE || !layer.vobject) continue;
+    const voxelfield* const volume = renderer_get_defaultfield(&layer);
+    if (!volume || get_volume_object_void(volume) != layer.vobject) return false;
+  }
+  return true;
+}
+
+view* draw_current_view() {
+  const std::string name = curview ? curview->name : "";
+  const uint64_t volume = number_of_current_volume();
+  for (int left = 50; left > 0 && curview; --left) {
+    curview->changed |= VIEW_FULL_RENDER | VIEW_RENDER_ONCE;
+    draw_work_in_progress();
+    if (!curview || curview->name != name || number_of_current_volume() != volume) return nullptr;
+    if (is_up_to_date(*curview)) return curview;
+  }
+  return nullptr;
 }
 
 int input_check_escapes() {

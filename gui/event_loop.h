@@ -13,6 +13,7 @@
 class bell;
 struct auth_session;
 struct var_scope;
+struct view;
 
 // Receives what the command wrote; not called when it wrote nothing.
 using schedule_callback = void (*)(void* cookie, const char* output, int length);
@@ -38,8 +39,11 @@ ZT_API int accept_input_schedule_command(const char* command, const char* args, 
 size_t accept_input_scheduled();  // how many commands wait
 
 // Draws the current view anew while a command still runs. On the main thread here; for any other the main
-// thread does it, and the command lock is free meanwhile: find what was held before by name again.
+// thread does it, and the command lock is free meanwhile: look up again what was held before.
 ZT_API void draw_work_in_progress();
+// The current view with an exact picture of what the command works on, which is drawn again when others went
+// to another volume meanwhile. Null when the view or the volume has ended, or others leave no time.
+ZT_API view* draw_current_view();
 
 bool on_main_thread();
 

@@ -30,6 +30,7 @@
 #include "language/save_plugins.h"
 #include "language/var_fields.h"
 #include "view/render_buffer.h"
+#include "view/turns.h"
 #include "view/view.h"
 #include "view/volumes_in_view.h"
 #include "volume/placement.h"
@@ -190,6 +191,7 @@ int run(const std::vector<std::string>& words) {
   const open_file nothing("/dev/null");
   child_process program;
   if (!spawn_process(words, {.in = nothing.number}, &program)) return 1;
+  const kept_choice ours;
   const command_lock_break others_run;
   return exit_status(program);
 }
@@ -234,6 +236,7 @@ int store_encapsulated(const std::string& file, const std::string& target) {
   const bool sends = spawn_process(find_program({"mirel_store", target}), {.in = wrapper.out}, &sender);
   close(std::exchange(wrapper.out, -1));
   const std::string lines = sends ? metadata_lines() : "";
+  const kept_choice ours;
   const command_lock_break others_run;
   write_all(wrapper.in, lines);
   const int wrapped = exit_status(wrapper), sent = sends ? exit_status(sender) : 1;

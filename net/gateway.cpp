@@ -13,6 +13,7 @@
 #include "language/vars.h"
 #include "net/http.h"
 #include "net/run_line.h"
+#include "view/turns.h"
 
 namespace {
 
@@ -107,6 +108,7 @@ int httpHandleMGI(tcp_connection* connection, http_request& request) {
   int result = 0;
   {
     const command_batch batch(connection, &replies);
+    const command_turn turn;
     scoped_context context;
     context.reply = &replies;
     context.session = request.session ? request.session : authStranger();

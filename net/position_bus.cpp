@@ -21,6 +21,7 @@
 #include "core/timer.h"
 #include "net/remote_transports.h"
 #include "net/server.h"
+#include "view/turns.h"
 #include "view/view.h"
 
 namespace {
@@ -139,6 +140,7 @@ static tcp_connection* find_peer(int socket) {
 }
 
 static int connect_to(const char* host, int port) {
+  const kept_choice ours;
   const command_lock_break others_run;
   return udp_make_connection(host, port);
 }

@@ -12,6 +12,7 @@
 #include "language/reply.h"
 #include "language/session.h"
 #include "net/server.h"
+#include "view/turns.h"
 
 constexpr int longest_turn = 256;  // lines, while others wait
 constexpr size_t most_collected = 1 << 17;
@@ -55,6 +56,7 @@ int command_batch::run(cmd_context* context, std::string_view line) {
     tcp_sayerror(context, REPLY_ERROR, "Oversized command. Ignoring.");
     return 1;
   }
+  const command_turn turn;
   activeuser_set(context->session);   // others may have run in between
   char buffer[longest_command_line];  // the values that replace expressions need room
   memcpy(buffer, line.data(), line.size());

@@ -46,6 +46,7 @@
 #include "objects/mesh.h"
 #include "program/root_vars.h"
 #include "view/clut.h"
+#include "view/turns.h"
 #include "view/view.h"
 #include "volume/object.h"
 #include "volume/placement.h"
@@ -180,6 +181,7 @@ void run_batch(const std::string& command, cmd_context* outer) {
   std::string line = command;
   line.resize(std::max(line.size() + 1, longest_command_line));  // values make it longer
   scoped_context context(outer);
+  const command_turn turn;
   parse_and_run_command_in_curview(&context, line.data(), static_cast<int>(line.size()));
   batch_is_due = false;
   if (nobody_waits()) {

@@ -2,6 +2,7 @@
 
 #include "core/lock.h"
 #include "core/main_thread.h"
+#include "view/turns.h"
 #include "view/view.h"
 
 void draw_instances_again(const std::function<bool(const renderer&)>& shows) {
@@ -17,6 +18,7 @@ void draw_instances_again(const std::function<bool(const renderer&)>& shows) {
 }
 
 void without_command_lock(const std::function<void()>& body) {
+  const kept_choice ours;
   const command_lock_break others_work;
   body();
 }

@@ -73,6 +73,20 @@ int voxelfield_set_by_vf(voxelfield* volume) {
   return 0;
 }
 
+uint64_t number_of_current_volume() { return curvoxelfield ? curvoxelfield->number : 0; }
+
+voxelfield* get_voxelfield_with(uint64_t number) {
+  if (number == number_of_current_volume()) return curvoxelfield;  // which may be in no list
+  return list_find(voxelfieldroot, [=](const voxelfield& each) { return each.number == number; });
+}
+
+void choose_volume_or_none(uint64_t number) {
+  if (number == number_of_current_volume()) return;
+  curvoxelfield = get_voxelfield_with(number);
+  volume_vars_follow_current();
+  volume_list_changed();
+}
+
 // ---- Names and order ----
 
 int voxelfield_rename(voxelfield* volume, const char* name) {

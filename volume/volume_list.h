@@ -46,6 +46,12 @@ void volume_take(voxelfield* volume, voxelfield* source);
 // Destroys volumes that are in the list: many at once without a walk for each.
 void volumes_destroy(std::span<voxelfield* const> volumes);
 
+// Find a volume again after others have run commands, by voxelfield::number: none when it has ended, or has
+// taken another scan. 0 stands for no volume.
+uint64_t number_of_current_volume();
+voxelfield* get_voxelfield_with(uint64_t number);
+void choose_volume_or_none(uint64_t number);
+
 // Metadata are read and written by way of the current volume: another one is that for a while.
 class as_current_volume {
  public:

@@ -2,6 +2,7 @@
 #include "volume/voxelfield.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <iterator>
 #include <new>
@@ -25,6 +26,8 @@ const bitname vol_flags_bitnames[] = {
 
 void voxelfield_base_init(voxelfield* record) {
   *record = voxelfield{};
+  static std::atomic<uint64_t> latest = 0;
+  record->number = ++latest;
   record->size = ef_vector_all(1);
   record->clip.max = ef_vector_all(1);
   zt_strncpy(record->name, "unnamed", sizeof record->name);

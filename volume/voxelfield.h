@@ -62,6 +62,7 @@ struct voxelfield {
   int32_t selnum;  // 0 not selected, then 1, 2, ...
   int32_t group;
   uint8_t classmap[256];
+  uint64_t number;  // no other scan has it; it stays when the volume is renamed or cut
 
   size_t index(int x, int y, int z) const { return x + rowoffs[y] + sliceoffs[z]; }
 };
@@ -86,7 +87,7 @@ ZT_API int voxelfield_rename(voxelfield* volume, const char* name);
 ZT_API int voxelfield_rename_unique(voxelfield* volume, const char* name);
 ZT_API int voxelfield_movetopos(voxelfield* volume, int position);
 ZT_API voxelfield* get_voxelfield_by_name(const char* name);
-ZT_API voxelfield* get_voxelfield_by_number(int n);
+ZT_API voxelfield* get_voxelfield_by_number(int n);  // in the list, from 0
 
 // Selection and groups.
 ZT_API void voxelfield_select(voxelfield* volume, int position);

@@ -15,8 +15,6 @@
 #include "language/sync.h"
 #include "modules/command_common/new_names.h"
 #include "view/view.h"
-#include "volume/volume_list.h"
-#include "volume/volume_object.h"
 
 ZT_MODULE(command, tiledeck);
 
@@ -58,56 +56,14 @@ int view_set(cmdentry* row, cmd_context* context, char* args) {
   return call.ok();
 }
 
-// While a picture is drawn and sent, others may go to another volume. The next command of a script still
-// wants its own.
-class kept_volume {
- public:
-  kept_volume() = default;
-  ~kept_volume() { take_back(); }
-  kept_volume(const kept_volume&) = delete;
-  kept_volume& operator=(const kept_volume&) = delete;
-  // False when it has ended.
-  bool take_back() const { return !object_ || voxelfield_set_by_vf(get_vf_from_objectptr(object_)) == 0; }
-
- private:
-  MirelVolume* const object_ = curvoxelfield ? get_volume_object(curvoxelfield) : nullptr;
-};
-
-// Was each layer drawn with the volume that it shows now?
-bool is_up_to_date(const view& where) {
-  for (const renderer_node* node = where.renderers; node; node = node->next) {
-    const renderer& layer = *node->instance;
-    if (layer.flags & RENDERER_DISABLE || !layer.vobject) continue;
-    const voxelfield* const volume = renderer_get_defaultfield(&layer);
-    if (!volume || get_volume_object_void(volume) != layer.vobject) return false;
-  }
-  return true;
-}
-
-// The view with a new picture, which is drawn again when it shows another volume: it would be filed under the
-// wrong patient. Null when the view or the volume has ended, or others leave no time.
-view* draw_for_saving(const std::string& name, const kept_volume& volume) {
-  for (int left = 50; left > 0; --left) {
-    view* where = view_find_view_by_name(name.c_str());
-    if (!where) return nullptr;
-    where->changed |= VIEW_FULL_RENDER | VIEW_RENDER_ONCE;
-    draw_work_in_progress();
-    where = view_find_view_by_name(name.c_str());
-    if (!where || !volume.take_back()) return nullptr;
-    if (is_up_to_date(*where)) return where;
-  }
-  return nullptr;
-}
-
 int view_save(cmdentry* row, cmd_context* context, char* args) {
   rc_set_int(context, -1500);
   command_call call(row, context, args, "(target)");
-  const view* const chosen = call.current_view();
+  call.current_view();
   const std::string target = call.file("target", 2047);
   call.need_end();
   if (call.answered()) return 0;
-  const kept_volume volume;
-  view* const where = draw_for_saving(chosen->name, volume);
+  view* const where = draw_current_view();
   if (!where) return call.fail("The view or its volume has ended.");
   if (save_view_picture(where, target.c_str()) != 0) return call.fail("The picture was not saved.");
   rc_set_int(context, 0);

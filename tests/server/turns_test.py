@@ -1,0 +1,67 @@
+#!/usr/bin/env python3
+"""Commands that let others run in their midst go on with their own volume and view, and leave the others theirs."""
+
+import sys
+import threading
+
+from zemtal_server import Server, check, wait_until
+
+BEGIN = "DECLARE int $n\nVOL_SET one\nVIEW_SET Main\nMARKC_ALL 37\n"
+# How many voxels of the current volume change, when the script is where it was.
+END = '$n = MARKCC 0-255 5\nRETURN ${$root.vol.current.name == "one" && $root.view["."].name == "Main" ? $n : -1}\n'
+COMMANDS = {
+    "save": "VIEW_SAVE one.ppm\n",
+    "fill": "MARKCG_FILL_NLCP 10 10 10 6 -1 1 100 0.5\n",
+    "ask": (ASK := 'CECHO ${$root.func.widget.info(, , , 0, 0, "Is it this one?", "", "T2")}\n'),
+}
+
+
+def answer(line, expression):
+    return line.command(f"CECHO ${{{expression}}}")[0].removeprefix("303 O.K. ")
+
+
+macros = {name: BEGIN + command + END for name, command in COMMANDS.items()} | {"end": BEGIN + ASK + "VOL_DEL .\n"}
+with Server(sys.argv[1], macros=macros) as server:
+    user, other, done = server.line(), server.line(), threading.Event()
+    for command in "VOL_ADD two 20 20 20", "VOL_ADD three 20 20 20", "VOL_ADD one 70 70 70", "VIEW_ADD other":
+        check(user.command(command)[0][0] == "3", command)
+    user.command("! generic/view/present 3d")
+
+    def choose():
+        for command in "VOL_SET two", "VIEW_SET other":
+            check(other.command(command) == ["301 O.K."], command)
+
+    def wander():
+        while not done.is_set():
+            choose()
+
+    wanderer = threading.Thread(target=wander)
+    wanderer.start()
+    try:
+        for name in ["save", "fill"] * 5:
+            check(user.command(f"! {name}") == [f"303 O.K. Macro {name} done rc={70 ** 3}."], name)
+    finally:
+        done.set()
+        wanderer.join()
+
+    # What others chose while a script waited counts when it has ended.
+    def while_it_asks(macro, action):
+        other.command("VOL_SET two")
+        asker = threading.Thread(target=lambda: result.extend(user.command(f"! {macro}")))
+        result = []
+        asker.start()
+        wait_until(lambda: answer(other, "$root.vol.current.name") == "one", "the script does not let others run")
+        action()
+        asker.join()
+        check(answer(other, "$root.vol.current.name") == "two", "the choice of others is lost")
+        return result
+
+    check(while_it_asks("ask", choose) == [f"303 O.K. Macro ask done rc={70 ** 3}."], "it goes on with its volume")
+    check(answer(other, '$root.view["."].name') == "other", "the view of others is lost")
+    while_it_asks("end", choose)
+    # Without its volume a script has none: it does not go on with another patient.
+    user.command("VOL_ADD one 70 70 70")
+    while_it_asks("ask", lambda: [other.command(command) for command in ("VOL_DEL one", "VOL_SET two")])
+    for name in "two", "three":
+        user.command(f"VOL_SET {name}")
+        check(" Max=0 " in user.command("CLASS_HISTOGRAM")[0], f"{name} was marked")

@@ -1,0 +1,54 @@
+// Whose turn it is: what commands work on when they name nothing else.
+//
+// The current volume, the current view and its renderer are the same for everybody. A command that lets
+// others run in its midst finds its own again when it goes on: else it would answer for another patient, or
+// mark him. When it has ended, those count that were chosen last.
+//
+//   const command_turn turn;     // for the life of a command that came from outside, or of a frame
+//   ...
+//   const kept_choice ours;      // in its midst
+//   const command_lock_break others_run;
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "core/export.h"
+
+struct choice_of_objects {
+  uint64_t volume;
+  std::string view, renderer;
+};
+
+class ZT_API_CLASS command_turn {
+ public:
+  command_turn();
+  ~command_turn();
+  command_turn(const command_turn&) = delete;
+  command_turn& operator=(const command_turn&) = delete;
+
+ private:
+  friend class kept_choice;
+  // What the command works on, and what counts when it has ended.
+  struct choices {
+    choice_of_objects own, last;
+  };
+  enum chosen_by { OURS, OTHERS };
+  void notice_changes(chosen_by whom);
+
+  command_turn* const outer_;
+  std::optional<choices> choices_;  // since others ran
+};
+
+// Does nothing outside of a turn. A volume that has ended meanwhile leaves the command none.
+class ZT_API_CLASS kept_choice {
+ public:
+  kept_choice();
+  ~kept_choice();
+  kept_choice(const kept_choice&) = delete;
+  kept_choice& operator=(const kept_choice&) = delete;
+
+ private:
+  command_turn* const turn_;
+};
