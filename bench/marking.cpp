@@ -33,7 +33,6 @@
 #include "view/view.h"
 #include "volume/placement.h"
 #include "volume/sets.h"
-#include "volume/volume_names.h"
 #include "volume/voxels.h"
 
 constexpr int width = 512, height = 512, depth = 256;
@@ -114,7 +113,6 @@ int main(int argc, char** argv) {
   volume.size = volume.clip.max = {{width, height, depth, 1, 1, 1, 1, 1}};
   for (int i = 0; i < 3; ++i) volume.v2w[4 * i] = volume.scale[i] = 1;
   zt_strncpy(volume.name, "bench", sizeof volume.name);
-  names_of_volumes().add(&volume);  // commands that draw look for it again by its name
   curvoxelfield = &volume;
   view_create_view("Main", 0);
   view_set_current(viewroot);

@@ -6,7 +6,7 @@
 #include "core/tokenise.h"
 #include "gui/event_loop.h"
 #include "language/results.h"
-#include "volume/volume_object.h"
+#include "volume/volume_list.h"
 
 static int type_of(const char* name) { return *name == 'N' ? EF_U16 : EF_U8; }
 
@@ -117,20 +117,25 @@ std::vector<voxel_block> voxel_call::blocks() {
   return all;
 }
 
-// Volumes without an object, which are not in the list, have none.
-static MRguid_t unique_number(const voxelfield* volume) {
-  return volume && volume->object ? volume->object->uid : MRguid_t{};
+view* voxel_call::let_others_run(view* (*draw)()) {
+  const uint64_t number = volume() ? volume()->number : 0;
+  const ef_vector size = volume() ? volume()->size : ef_vector_null;
+  mark_changed();
+  view* const drawn = draw();
+  voxelfield* const found = get_voxelfield_with(number);
+  gone_ = !found || found->size != size || (!range_ && found != curvoxelfield);
+  if (range_) range_->volume = found;
+  if (gone_) fail("The volume has ended, or others have cut it.");
+  return drawn;
 }
 
 bool voxel_call::show_work() {
   if (!volume()) return false;
-  const std::string name = volume()->name;
-  const MRguid_t id = unique_number(volume());
-  const ef_vector size = volume()->size;
-  mark_changed();
-  draw_work_in_progress();
-  voxelfield* const found = get_voxelfield_by_name(name.c_str());
-  gone_ = !found || unique_number(found) != id || found->size != size || (!range_ && found != curvoxelfield);
-  if (range_) range_->volume = found;
+  let_others_run([] {
+    draw_work_in_progress();
+    return curview;
+  });
   return !gone_;
 }
+
+view* voxel_call::draw_view() { return let_others_run(draw_current_view); }

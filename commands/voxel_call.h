@@ -94,9 +94,11 @@ class ZT_API_CLASS voxel_call : public command_call {
   std::vector<voxel_block> blocks();
 
   // Marks what was written so far and shows it in a frame. Other commands may run meanwhile, so the blocks
-  // must be asked for again. False when the volume is gone or has other
-  // sizes; then the call has neither volume nor blocks.
+  // must be asked for again. False, and 504, when the volume is gone or
+  // has other sizes; then the call has neither volume nor blocks.
   bool show_work();
+  // The same for commands that need the picture: see draw_current_view().
+  view* draw_view();
 
   // Calls body(slice, mine) for all slices of the blocks; see processing/voxel_block.h.
   template <class State, class Body>
@@ -137,6 +139,7 @@ class ZT_API_CLASS voxel_call : public command_call {
     bool written;
   };
   extrafield* field_at_work(const char* name) const;
+  view* let_others_run(view* (*draw)());
   template <auto Field, class Value>
   int set_field(const char* title, const class_selection& from, Value value);
 

@@ -12,6 +12,7 @@ END = '$n = MARKCC 0-255 5\nRETURN ${$root.vol.current.name == "one" && $root.vi
 COMMANDS = {
     "save": "VIEW_SAVE one.ppm\n",
     "fill": "MARKCG_FILL_NLCP 10 10 10 6 -1 1 100 0.5\n",
+    "mark": "$n = MARKC_RENDERER -2 0-255 6\nIF ${$n == 0} RETURN 0\n",
     "ask": (ASK := 'CECHO ${$root.func.widget.info(, , , 0, 0, "Is it this one?", "", "T2")}\n'),
 }
 
@@ -38,7 +39,7 @@ with Server(sys.argv[1], macros=macros) as server:
     wanderer = threading.Thread(target=wander)
     wanderer.start()
     try:
-        for name in ["save", "fill"] * 5:
+        for name in ["save", "fill", "mark"] * 5:
             check(user.command(f"! {name}") == [f"303 O.K. Macro {name} done rc={70 ** 3}."], name)
     finally:
         done.set()

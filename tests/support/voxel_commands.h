@@ -14,7 +14,6 @@
 #include "tests/support/captured.h"
 #include "volume/field_testing.h"
 #include "volume/sets.h"
-#include "volume/volume_names.h"
 
 // The answer to a command line, its line end left out.
 inline std::string answer(const std::string& line) {
@@ -75,9 +74,7 @@ struct random_volume : test_volume {
     }
     clip = {{{1, 1, 0, t / 3, 0, 0, 0, 0}}, {{x, y, z, std::max(1, t - 1), 1, 1, 1, 1}}};
     fill();
-    names_of_volumes().add(this);  // commands that draw look for it again by its name
   }
-  ~random_volume() { names_of_volumes().remove(this); }
   void fill() {
     for (const plain_block& block : blocks) {
       const ef_vector position = {{0, 0, 0, block.t, 0, 0, 0, 0}};

@@ -99,8 +99,7 @@ int mod_command_tagsort_markc_renderer(cmdentry* row, cmd_context* context, char
   call.current_view();
   if (call.answered()) return 0;
 
-  call.show_work();  // the last picture may show what another camera saw
-  view* const where = call.current_view();
+  view* const where = call.draw_view();  // the last picture may show what another camera saw
   const picture<rpix> pixels(where ? where->fields : nullptr, right_eye.pixels);
   if (!where || !pixels) return call.fail("The view has no picture.");
   if (options.only_visible) {
