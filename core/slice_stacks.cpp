@@ -109,6 +109,37 @@ bool are_stations(std::span<const slices> places, double wider) {
   return longest > 2;
 }
 
+// How many places follow one another at about the same distance. There are at least three.
+size_t regular_start(std::span<const slices> places) {
+  constexpr double tolerance = 0.25;
+  double sum = step_at(places, 0);
+  if (sum > (1 + tolerance) * step_at(places, 1)) return 1;
+  size_t count = 2;
+  for (; count < places.size(); ++count) {
+    const double step = step_at(places, count - 1), usual = sum / static_cast<double>(count - 1);
+    if (std::abs(step - usual) > tolerance * usual) break;
+    sum += step;
+  }
+  return count;
+}
+
+// Were slices taken in groups, such as those through the discs of a spine? Lost slices leave whole steps
+// between the others, and hardly ever as many in each group.
+bool are_groups(std::span<const slices> places) {
+  const size_t count = places.size() < 6 ? 0 : regular_start(places);
+  if (count < 3 || places.size() % count != 0) return false;
+  const double step = length_of(places.first(count)) / static_cast<double>(count - 1);
+  bool whole_steps = true;
+  for (size_t first = 0; first < places.size(); first += count) {
+    const std::vector<int> row = even_row(places.subspan(first, count));
+    if (row.empty() || row.back() >= static_cast<int>(count)) return false;
+    const double steps = first > 0 ? step_at(places, first - 1) / step : 3;
+    if (steps < 2.5) return false;
+    whole_steps &= std::abs(steps - std::round(steps)) < 0.1;
+  }
+  return !whole_steps;
+}
+
 // Acquisitions that overlap, but have places of their own, are no row together. They are kept apart when each
 // is one. The first, second and third slices of stations may be rows, too.
 std::vector<slices> rows_of(const slices& members) {
@@ -129,20 +160,6 @@ std::vector<slices> rows_of(const slices& members) {
     if (rows.size() == parts.size() && length > length_of(all)) return rows;
   }
   return {members};
-}
-
-// How many places follow one another at about the same distance. There are at least three.
-size_t regular_start(std::span<const slices> places) {
-  constexpr double tolerance = 0.25;
-  double sum = step_at(places, 0);
-  if (sum > (1 + tolerance) * step_at(places, 1)) return 1;
-  size_t count = 2;
-  for (; count < places.size(); ++count) {
-    const double step = step_at(places, count - 1), usual = sum / static_cast<double>(count - 1);
-    if (std::abs(step - usual) > tolerance * usual) break;
-    sum += step;
-  }
-  return count;
 }
 
 // How many times there are; 0 when slices of one place have the same, or when the limit is reached.
@@ -292,6 +309,18 @@ void add_placed_stacks(slices members, std::vector<slice_stack>* stacks, bool ti
   }
 }
 
+void add_scan(slices members, std::vector<slice_stack>* stacks) {
+  const bool groups = are_groups(places_of(members));
+  const size_t first = stacks->size();
+  add_placed_stacks(std::move(members), stacks);
+  const std::span<slice_stack> scan = std::span(*stacks).subspan(first);
+  const auto lacks_slices = [&](const slice_stack& stack) {
+    return stack.missing > 0 || stack.parted || (stack.cut && !groups);
+  };
+  const bool whole = std::ranges::none_of(scan, lacks_slices);
+  for (slice_stack& stack : scan) stack.whole = whole;
+}
+
 }  // namespace
 
 std::vector<slice_stack> arrange_slices(const std::vector<slice_place>& all) {
@@ -311,7 +340,7 @@ std::vector<slice_stack> arrange_slices(const std::vector<slice_place>& all) {
   for (slices& group : groups) {
     if (std::isfinite(group[0].depth)) {
       for (const slices& station : stations_of(group))
-        for (slices& row : rows_of(station)) add_placed_stacks(std::move(row), &stacks);
+        for (slices& row : rows_of(station)) add_scan(std::move(row), &stacks);
       continue;
     }
     std::ranges::stable_sort(group, {}, &slice::order);

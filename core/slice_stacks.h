@@ -29,6 +29,7 @@ struct slice_stack {
   bool parted = false;  // some times have other places, or lack slices: they are further stacks
   bool even = true;     // else the distances differ
   bool cut = false;     // the slices go on behind a gap, as another stack
+  bool whole = true;    // else this stack, or another one of its scan, lacks slices
 };
 
 // Slices of the same series and orientation make a stack, in the direction of their normal. Several at the

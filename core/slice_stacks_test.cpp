@@ -46,6 +46,26 @@ TEST_CASE("slices become stacks") {
   }
 }
 
+TEST_CASE("slices that were taken in groups are all there") {
+  const struct {
+    std::vector<double> depths;
+    bool whole;
+  } cases[] = {
+      {{0, 3, 6, 35, 38, 41, 71, 74, 77}, true},
+      {{0, 3, 6, 35, 38, 71, 74, 77}, false},  // a group lacks one
+      {{0, 3, 6, 30, 33, 36}, false},          // seven slices may be missing between them
+      {{0, 3, 6, 35, 38, 41, 44, 47}, false},
+      {{0, 2, 4, 6, 8, 12, 14, 16, 18}, false},
+      {{0, 2, 4, 6}, true},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.depths.size());
+    std::vector<slice_place> slices(c.depths.size());
+    for (size_t i = 0; i < slices.size(); ++i) slices[i].depth = c.depths[i];
+    for (const slice_stack& stack : arrange_slices(slices)) CHECK(stack.whole == c.whole);
+  }
+}
+
 TEST_CASE("rounded positions are even") {
   std::vector<slice_place> slices(300);
   for (int i = 0; i < 300; ++i) slices[i].depth = std::floor(62.5 * i) / 100;

@@ -546,7 +546,7 @@ class file_loader {
       int unread = 0;
       voxelfield* const volume = make_volume(stack, slices, &unread);
       failed_ += unread;
-      faults_.gaps |= stack.missing > 0 || stack.parted || stack.cut;
+      faults_.gaps |= !stack.whole;
       if (!volume) {
         report(first);
         continue;
