@@ -502,7 +502,7 @@ def without_volume(binary):
         browser.wait_for("document.querySelector('h1')?.textContent === 'No volume'")
         check("Cannot load nosuch.nii" in browser.run("document.querySelector('header p').textContent"), "the page says why")
         # Once the picture has come to rest the page looks again.
-        browser.run("new Promise(done => new MutationObserver(() => done()).observe(document.querySelector('h1'), {childList: true}))")
+        browser.run("new Promise(done => new MutationObserver(() => done()).observe(document.querySelector('#series'), {childList: true}))")
         for name in "größer łódź.nii", "ball.nii":
             (server.work / name).write_bytes(nifti(24, ball))
         browser.run("document.querySelector('textarea').focus()")
@@ -538,6 +538,30 @@ def without_volume(binary):
         check("Cannot load nosuch.nii" in errors and "while parsing" not in errors, errors)
 
 
+def patients(binary):
+    """The page names the patient before the series."""
+    server = Server(binary, "first")
+    for folder, name, places in (("first", "Müller-Lüdenscheidt^Anna Katharina Theodora Wilhelmine^^^", range(5)),
+                                 ("second", "Gräßlich^Zoë", range(5))):
+        (server.work / folder).mkdir()
+        named = {"0008,0005": dicom.element("0008,0005", "CS", b"ISO_IR 100"),
+                 "0010,0010": dicom.element("0010,0010", "PN", name.encode("latin-1"))}
+        for z in places:
+            dicom.write(server.work / folder / f"{z}.dcm", [z] * 64, 8, 8, z, g0008_103e="Thorax pa", further=named,
+                        g0020_0037=[1, 0, 0, 0, 1, 0], g0020_0032=[0, 0, z], g0028_0030=[1.0, 1.0])
+    text = "document.querySelector('#{}')?.textContent"
+    with server, Browser(360, 640) as browser:
+        open_session(browser, server, "SESSION_SHOW")
+        browser.wait_for(text.format("patient") + " === 'Müller-Lüdenscheidt, Anna Katharina Theodora Wilhelmine'")
+        check(browser.run(text.format("series")) == "Thorax pa", "the series")
+        top = browser.run("document.querySelector('#kinds').getBoundingClientRect().top")
+        check(top < 180, f"a long name pushes the buttons to {top}")
+        browser.run("document.querySelector('textarea').focus()")
+        browser.type("LOAD -R second/0.dcm")
+        browser.press("Enter", 13)
+        browser.wait_for(text.format("patient") + " === 'Gräßlich, Zoë'")
+
+
 def main():
     endless = {"for_ever": ": again\nCECHO x\nGOTO again\n"}
     with Server(sys.argv[1], sample=True, macros=endless) as server, Browser(1000, 557) as browser:
@@ -551,6 +575,7 @@ def main():
         watcher(server)
     late(sys.argv[1])
     without_volume(sys.argv[1])
+    patients(sys.argv[1])
 
 
 if __name__ == "__main__":

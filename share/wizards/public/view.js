@@ -12,6 +12,12 @@ export async function evaluate(...expressions) {
   return replies && replies.map(reply => reply.match(/^303 O\.K\. =(.*)/)?.[1] ?? "");
 }
 
+// "Family^Given^Middle", perhaps followed by "=" and the same in other letters, as "Family, Given Middle".
+function readableName(name) {
+  const [family = "", ...given] = name.split("=")[0].split("^").map(part => part.trim()).filter(part => part);
+  return given.length ? `${family}, ${given.join(" ")}` : family;
+}
+
 export class View {
   #wishes = new Map();
   #marks = 0;  // of `pending`
@@ -65,15 +71,15 @@ export class View {
       unplaced: '!$root.func.mirel.hasSides() && typeof($root.func.mirel.meta.get(, "Dicom/(0008,0016)*")) == "string"',
     };
     const known = name => `$root.func.mirel.meta.get(, "${name}")`;
-    const values = await evaluate(`${volume}.name`, known("Dicom/(0008,103e)*"), known("Data/Path"),
+    const values = await evaluate(`${volume}.name`, known("Dicom/(0008,103e)*"), known("Data/Path"), known("Dicom/(0010,0010)*"),
                                   `${volume}.meta.physicalsize.unit`, "$root.func.mirel.getSliceKinds()",
                                   ...Object.values(expressions));
     if (!values) return null;
-    const [name, series, path, unit, kinds, ...texts] = values;
+    const [name, series, path, patient, unit, kinds, ...texts] = values;
     // LOAD gives this name to what it finds in the folder where the program was started.
     const title = /^Loader(_\d+)?$/.test(name) ? series.trim() || path.replace(/.*\//, "") || name : name;
     const numbers = texts.map(text => text.split(" ").map(Number));
-    return {volume: name, title, unit, kinds: kinds.split(" "),
+    return {volume: name, title, patient: readableName(patient), unit, kinds: kinds.split(" "),
             ...Object.fromEntries(Object.keys(expressions).map((name, i) => [name, numbers[i]]))};
   }
 

@@ -386,7 +386,8 @@ async function refresh() {
     await run([known.changes === before.changes ? "! generic/view/follow" : view.macro(`present ${shownKind()}`)]);
     return refresh();
   }
-  main.querySelector("h1").textContent = state.title || "No volume";
+  page.patient.textContent = state.patient ?? "";
+  page.series.textContent = state.title || "No volume";
   main.querySelector("header p").textContent = state.volume ? describe(state) : state.refusal || "LOAD and the name of a file bring one.";
   page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
   volume = null;
