@@ -31,6 +31,7 @@
 #include "files/table.h"
 #include "files/volume_files.h"
 #include "files/volume_source.h"
+#include "language/vars.h"
 #include "processing/distance.h"
 #include "view/view.h"
 #include "view/volumes_in_view.h"
@@ -187,7 +188,7 @@ const volume_format* format_of(const volume_source& source, const char* path) {
   return format;
 }
 
-int put_into_list(std::list<loaded_volume>& volumes, const load_request& request);
+int put_into_list(std::list<loaded_volume>& volumes, const load_request& request, int faults);
 
 // The slices of a tilted gantry are shifted against each other, but voxels are measured as if they stood
 // upright.
@@ -234,7 +235,7 @@ int load_volumes(const volume_format& format, volume_source& source, const load_
     if (tell_of_tilt(*volume.data.get(), request.path)) told |= LOADED_UNEVEN;
     told |= tell_of_frames(*volume.data.get(), request.path);
   }
-  const int listed = put_into_list(volumes, request);
+  const int listed = put_into_list(volumes, request, told);
   return listed == 0 ? told : listed;
 }
 
@@ -272,8 +273,14 @@ void finish_volume(voxelfield* volume, view* where) {
   update_volume_object(volume);
 }
 
+// What a LOAD answers, as bits of load_result: the start page tells it of volumes for which nobody gave one.
+void set_faults(const voxelfield& volume, int faults, bool further = false) {
+  varentry* const told = volume.vars ? var_var_find_inscope(volume.vars, "faults") : nullptr;
+  if (told) var_set_int(told, faults | (further ? told->as_int() : 0));
+}
+
 // Puts complete volumes into the list, in place of what the mode says.
-int put_into_list(std::list<loaded_volume>& volumes, const load_request& request) {
+int put_into_list(std::list<loaded_volume>& volumes, const load_request& request, int faults) {
   if (request.mode == LOAD_INSTEAD) volumes_destroy(volumes_to_replace(request.mode));
   voxelfield* into = request.mode == LOAD_INTO ? request.into : nullptr;
   for (loaded_volume& loaded : volumes) {
@@ -281,6 +288,7 @@ int put_into_list(std::list<loaded_volume>& volumes, const load_request& request
     if (!volume) return FILE_NO_MEMORY;
     volume_take(volume, loaded.data.get());
     finish_volume(volume, request.where);
+    set_faults(*volume, faults);
     into = nullptr;
   }
   volume_data_changed();
@@ -551,8 +559,10 @@ class file_loader {
         report(first);
         continue;
       }
-      faults_.uneven |=
+      const bool uneven =
           tell_of_tilt(*volume, ("series " + series_and_folder(*volume)).c_str()) || !stack.even;
+      faults_.uneven |= uneven;
+      set_faults(*volume, (stack.whole && unread == 0 ? 0 : LOADED_PART) | (uneven ? LOADED_UNEVEN : 0));
       consider(volume, named, study);
     }
     if (!shown_) return;
@@ -583,6 +593,7 @@ int voxel_load_files(view* where, const std::vector<std::string>& names, series_
   file_loader loader(where);
   for (const std::string& name : names) loader.add(name);
   const int failed = loader.finish(faults);
+  if (voxelfieldroot != newest && failed > 0) set_faults(*curvoxelfield, LOADED_PART, true);
   if (voxelfieldroot == newest && current) voxelfield_set_by_vf(current);
   return failed;
 }

@@ -120,7 +120,8 @@ void publish_record(voxelfield* v) {
       {"FrameOfReference", v->FrameOfReference, record},
   };
   publish_fields(v->vars, fields);
-  var_add_int(v->vars, "shown", 0);  // set by the scripts that show volumes
+  var_add_int(v->vars, "shown", 0);   // set by the scripts that show volumes
+  var_add_int(v->vars, "faults", 0);  // what a LOAD tells of it
 }
 
 }  // namespace

@@ -539,9 +539,9 @@ def without_volume(binary):
 
 
 def patients(binary):
-    """The page names the patient before the series."""
+    """The page names the patient before the series, and tells of volumes that no LOAD brought what it would answer."""
     server = Server(binary, "first")
-    for folder, name, places in (("first", "Müller-Lüdenscheidt^Anna Katharina Theodora Wilhelmine^^^", range(5)),
+    for folder, name, places in (("first", "Müller-Lüdenscheidt^Anna Katharina Theodora Wilhelmine^^^", (0, 1, 3, 4, 5)),
                                  ("second", "Gräßlich^Zoë", range(5))):
         (server.work / folder).mkdir()
         named = {"0008,0005": dicom.element("0008,0005", "CS", b"ISO_IR 100"),
@@ -554,12 +554,14 @@ def patients(binary):
         open_session(browser, server, "SESSION_SHOW")
         browser.wait_for(text.format("patient") + " === 'Müller-Lüdenscheidt, Anna Katharina Theodora Wilhelmine'")
         check(browser.run(text.format("series")) == "Thorax pa", "the series")
+        check(browser.run(text.format("faults")) == "Parts are missing; the log tells which.", "a slice is missing")
         top = browser.run("document.querySelector('#kinds').getBoundingClientRect().top")
         check(top < 180, f"a long name pushes the buttons to {top}")
         browser.run("document.querySelector('textarea').focus()")
         browser.type("LOAD -R second/0.dcm")
         browser.press("Enter", 13)
         browser.wait_for(text.format("patient") + " === 'Gräßlich, Zoë'")
+        check(browser.run(text.format("faults")) == "", "nothing is missing")
 
 
 def main():

@@ -66,6 +66,7 @@ export class View {
       black: `${this.renderer}.gwindow.min`, white: `${this.renderer}.gwindow.max`,
       mode: `${this.renderer}.rendermodenum`, cut: `${this.renderer}.frontcut`, slab: `${this.renderer}.maxdepth`,
       lowest: "$root.func.mirel.toHU(0)", inverted: `${volume}.flags & 0x2`,
+      faults: `${volume}.faults`,
       greys: `${volume}.type == 1 && !$root.scan.surfaces`,  // and neither colours nor directions
       placed: "$root.func.mirel.hasSides()",
       unplaced: '!$root.func.mirel.hasSides() && typeof($root.func.mirel.meta.get(, "Dicom/(0008,0016)*")) == "string"',

@@ -331,6 +331,11 @@ function describe(state) {
   return `${state.size.join(" × ")} voxels of ${cubes ? sizes[0] : sizes.join(" × ")} ${state.unit}`;
 }
 
+// What LOAD answers to those who asked for the volume. Others would measure it without a word.
+const faults = {8: "Parts are missing; the log tells which.", 32: "Measures are wrong; the log tells why.",
+                128: "Numbers have become equal; the log tells which."};
+const faultsOf = bits => Object.keys(faults).filter(bit => bits & bit).map(bit => faults[bit]).join("\n");
+
 // Other pages may have given the view their own size.
 async function claim() {
   await refresh();
@@ -389,6 +394,7 @@ async function refresh() {
   page.patient.textContent = state.patient ?? "";
   page.series.textContent = state.title || "No volume";
   main.querySelector("header p").textContent = state.volume ? describe(state) : state.refusal || "LOAD and the name of a file bring one.";
+  page.faults.textContent = faultsOf(state.faults?.[0]);
   page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
   volume = null;
   if (!state.volume) {
