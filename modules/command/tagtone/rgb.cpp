@@ -153,6 +153,14 @@ int64_t map_colors(voxel_call* call, const renderer& instance, const class_selec
       .count;
 }
 
+// Whether some of a volume's blocks are not in the range.
+bool leaves_blocks(const voxel_range& range) {
+  for (int i = 3; i < 8; ++i) {
+    if (range.from[i] > 0 || range.to[i] < range.volume->size[i]) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 int mod_command_tagtone_markgc_fromrgb(cmdentry* row, cmd_context* context, char* args) {
@@ -164,6 +172,9 @@ int mod_command_tagtone_markgc_fromrgb(cmdentry* row, cmd_context* context, char
   call.synopsis("([opts] classes)", call.optional);
   bool to_grey = false;
   while (call.range_options("g")) to_grey = true;
+  // A volume has one type: what stays in colours would pass for grey values.
+  if (!call.answered() && (call.volume()->type & VOL_WITHOUT_GREYS) && leaves_blocks(*call.range()))
+    return call.fail("All times have to be converted together.");
 
   int64_t count = 0;
   if (to_grey) {
