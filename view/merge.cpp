@@ -172,7 +172,7 @@ void merge::paint() const {
   });
   if (!object || !source) return;
   const picture<const rvox> shown(source->fields, side.hits);
-  const auto classes = volume_block<uint8_t>(curvoxelfield, "Class", source->selectedpoint);
+  const auto classes = volume_block<uint8_t>(curvoxelfield, "Class", renderer_get_selectedpoint(source));
   if (!classes) return;
 
   const auto color = static_cast<uint8_t>(where.colorize);

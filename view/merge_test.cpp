@@ -195,6 +195,7 @@ TEST_CASE("painting marks the voxels that show") {
   layer.hits()(5, 5) = {(1 << 16) + 5, 2 << 16, 3 << 16};
   layer.hits()(6, 6) = {2 << 16, 2 << 16, 3 << 16};
   layer.hits()(7, 7) = {4 << 16, 0, 0};  // outside
+  layer.selectedpoint = {{0, 0, 0, 5}};  // of a series that was there before
   const auto classes = volume_block<uint8_t>(volume, "Class");
   std::fill_n(classes.data, classes.size(), 1);
   classes(2, 2, 3) = 5;

@@ -82,6 +82,13 @@ voxelfield* renderer_get_defaultfield(const renderer* instance) {
   return *instance->field ? get_voxelfield_by_name(instance->field) : curvoxelfield;
 }
 
+ef_vector renderer_get_selectedpoint(const renderer* instance) {
+  ef_vector point = instance->selectedpoint;
+  const voxelfield* const volume = renderer_get_defaultfield(instance);
+  if (volume) ef_vector_clip(&point, &ef_vector_null, &volume->size);
+  return point;
+}
+
 void view_renderer_remove_voxfield(view* where, const voxelfield* volume) {
   for (const renderer_node* node = where->renderers; node; node = node->next) {
     if (strcmp(node->instance->field, volume->name) == 0) node->instance->field[0] = 0;

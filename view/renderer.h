@@ -113,6 +113,8 @@ ZT_API void renderer_destroy(renderer* instance);
 ZT_API int renderer_get_id(const renderer* instance, char* buffer, int size);
 ZT_API int renderer_create_vars(renderer* instance);
 ZT_API voxelfield* renderer_get_defaultfield(const renderer* instance);
+// The selected point within the volume that it shows, which may be a shorter series than the one before.
+ZT_API ef_vector renderer_get_selectedpoint(const renderer* instance);
 ZT_API int renderer_resize_rasterbufs_if_needed(const view* where, renderer* instance);
 
 // The instances of a view, in drawing order.

@@ -174,7 +174,7 @@ static void* find_container(const char* view_name, const char* renderer_name) {
 static bool selected_point(ef_vector* point, voxelfield** volume) {
   const renderer* const instance = curview ? curview->current_renderer : nullptr;
   if (!instance) return false;
-  *point = instance->selectedpoint;
+  *point = renderer_get_selectedpoint(instance);
   *volume = renderer_get_defaultfield(instance);
   return true;
 }

@@ -128,6 +128,9 @@ TEST_CASE("blocks and ranges of a volume with five dimensions") {
   shown.layer.selectedpoint = {{3, 3, 3, 2, 0}};
   CHECK(range.choose('s'));
   CHECK(blocks(range) == "20 ");
+  shown.layer.selectedpoint = {{3, 3, 3, 9, -1}};  // of a longer series: the picture shows the last time
+  CHECK(range.choose('s'));
+  CHECK(blocks(range) == "20 ");
   CHECK(range.volume == &volume);
   curview = nullptr;
   CHECK(range.choose('a'));
