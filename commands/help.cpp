@@ -49,8 +49,9 @@ const help_topic* find_topic(const std::string& keyword) {
 const struct {
   const char *word, *text;
 } everyday_words[] = {
-    {"measure", "statistics"}, {"segment", "connected area"}, {"segment", "greyscale values"},
-    {"smooth", "median"},      {"smooth", "gaussian filter"}, {"threshold", "greyscale values"},
+    {"contour", "cube (i/o"}, {"measure", "statistics"},     {"outline", "cube (i/o"},
+    {"polygon", "cube (i/o"}, {"segment", "connected area"}, {"segment", "greyscale values"},
+    {"smooth", "median"},     {"smooth", "gaussian filter"}, {"threshold", "greyscale values"},
 };
 
 // Words of DEBUG: a subsystem is recognised by its first letters.

@@ -50,7 +50,7 @@ with Server(program) as server:
 
     # Words of people who know no command yet.
     for word, command in {"segment": "MARKCG", "measure": "GETSTATS", "smooth": "FILTSEP_MEDIAN",
-                          "threshold": "MARKCG"}.items():
+                          "threshold": "MARKCG", "outline": "MARKC_CUBE"}.items():
         found = [row[5:].split()[0] for row in server.line().command(f"APROPOS {word}")[:-1]]
         check(command in found, f"{word}: {found}")
 
@@ -92,6 +92,17 @@ with Server(program) as server:
     check(len(pictures) == 5 and all(file.read_bytes().startswith(b"\x89PNG") for file in pictures), (told, pictures))
     check((server.work / "slice000.png").exists(), "no slices")
     check("cut_short.3d32 504 Error: File not found or unreadable." in told.stdout, told)
+
+    # That of outlines marks what lies inside of one with a bay, a hole and corners beyond the volume.
+    server.write("macros/outlines", script(pages / "SEGMENT.txt", "# outlines") + "\n")
+    (server.work / "organ.txt").write_text("1 -2 0.5 11.5 0.5 11.5 7.5 5.2 2.6 1 7.5\n1 2 1 4 1 4 3 2 3\n")
+    for command in ("VOL_ADD scan 12 9 2", "MARKC_CUBE i 10 0 0 10 8 1 0 7", "! outlines organ.txt 2",
+                    "FIELD_SAVE_ASCII Class marks"):
+        line.command(command)
+    marks = "".join((server.work / "marks").read_text().split())
+    check(textwrap.wrap(marks, 12) == ["000000000070"] * 10 + [
+        "220022222272", "220022222272", "222220222272", "222200022272", "222200000272", "022000000072", "020000000072",
+        "000000000070"], marks)
 
     # A ball that grows, of which each phase has come by itself, is joined and measured as the guide to hearts says.
     guide = pages / "HEART.txt"
