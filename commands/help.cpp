@@ -49,9 +49,15 @@ const help_topic* find_topic(const std::string& keyword) {
 const struct {
   const char *word, *text;
 } everyday_words[] = {
-    {"contour", "cube (i/o"}, {"measure", "statistics"},     {"outline", "cube (i/o"},
-    {"polygon", "cube (i/o"}, {"segment", "connected area"}, {"segment", "greyscale values"},
-    {"smooth", "median"},     {"smooth", "gaussian filter"}, {"threshold", "greyscale values"},
+    {"contour", "inside of a mesh"},
+    {"measure", "statistics"},
+    {"outline", "inside of a mesh"},
+    {"polygon", "inside of a mesh"},
+    {"segment", "connected area"},
+    {"segment", "greyscale values"},
+    {"smooth", "median"},
+    {"smooth", "gaussian filter"},
+    {"threshold", "greyscale values"},
 };
 
 // Words of DEBUG: a subsystem is recognised by its first letters.

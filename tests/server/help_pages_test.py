@@ -50,7 +50,7 @@ with Server(program) as server:
 
     # Words of people who know no command yet.
     for word, command in {"segment": "MARKCG", "measure": "GETSTATS", "smooth": "FILTSEP_MEDIAN",
-                          "threshold": "MARKCG", "outline": "MARKC_CUBE"}.items():
+                          "threshold": "MARKCG", "outline": "MESH_MEASURE"}.items():
         found = [row[5:].split()[0] for row in server.line().command(f"APROPOS {word}")[:-1]]
         check(command in found, f"{word}: {found}")
 
