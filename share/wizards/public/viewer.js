@@ -465,7 +465,6 @@ async function watchOnly() {
 }
 
 function listenToControls() {
-  for (const button of kinds) button.addEventListener("click", () => choose(button.value));
   for (const what of ["type", "mode"]) {
     page[what].addEventListener("change", () => {
       const name = page[what].selectedOptions[0].text;
@@ -498,7 +497,9 @@ async function start() {
   main.hidden = page.console.hidden = false;
   page.controls.open = matchMedia("(min-width: 60rem)").matches;
   page.save.href = view.address("PNG/5");
-  await refresh();
+  // They are there before the first picture.
+  for (const button of kinds) button.addEventListener("click", () => choose(button.value));
+  await view.inTurn(refresh);
   followSize();
   // Pictures are coarse while somebody turns the view, as coarse as this computer needs.
   const adaptive = 0x40;
