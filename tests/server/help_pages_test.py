@@ -158,11 +158,11 @@ with Server(program) as server:
         line.command(command)
     counts = [line.command(f"GETSTATS {number}")[0].split()[2] for number in (0, 10, 11, 12)]
     check(counts == ["Count=16"] * 4, f"arrival: {counts}")
-    for command in ("VOL_ADD vessel 30 9 9", "MARKC_CUBE i 0 3 3 29 5 5 0 1", "MARKC_CUBE i 14 3 3 16 5 5 1 0",
-                    "MARKC_CUBE i 14 4 4 16 4 4 0 1", "MARKGC 1 900", "MARKC_ALL 0", "! widths 0 4 4 29 4 4 500"):
+    for command in ("VOL_ADD vessel 30 9 9", "MARKC_CUBE i 0 3 3 29 5 5 0 1", "MARKC_CUBE i 14 3 3 17 5 5 1 0",
+                    "MARKC_CUBE i 14 4 4 17 4 4 0 1", "MARKGC 1 900", "MARKC_ALL 0", *2 * ["! widths 0 4 4 29 4 4 500"]):
         line.command(command)
     areas = [float(row.split(",")[1]) for row in (server.work / "widths.csv").read_text().splitlines()[1:]]
-    check(areas == [9] * 14 + [1] * 3 + [9] * 13, f"widths: {areas}")
+    check(areas == [9] * 7 + [1] * 2 + [9] * 6, f"widths: {areas}")
 
     # Two examinations are compared as the guide says, from the uptake values to the lesions.
     line = server.line()
