@@ -137,10 +137,10 @@ with Server(program) as server:
             line.command(command)
     line.command("! cells cells.csv 400")
     table = [list(map(float, row.split(","))) for row in (server.work / "cells.csv").read_text().splitlines()[1:]]
-    check([row[:6] for row in table] == [[0, 10, 64, 3.5, 4.5, 3.5], [0, 11, 64, 10.5, 10.5, 3.5],
-                                         [1, 10, 64, 4.5, 4.5, 3.5], [1, 11, 64, 10.5, 10.5, 3.5],
-                                         [2, 10, 64, 5.5, 4.5, 3.5], [2, 12, 64, 6.5, 10.5, 3.5],
-                                         [2, 13, 64, 15.5, 10.5, 3.5]], table)
+    check([row[:6] for row in table] == [[0, 1, 64, 3.5, 4.5, 3.5], [0, 2, 64, 10.5, 10.5, 3.5],
+                                         [1, 1, 64, 4.5, 4.5, 3.5], [1, 2, 64, 10.5, 10.5, 3.5],
+                                         [2, 1, 64, 5.5, 4.5, 3.5], [2, 3, 64, 6.5, 10.5, 3.5],
+                                         [2, 4, 64, 15.5, 10.5, 3.5]], table)
     check([row[6:] for row in table[::3]] == [[500, 900], [501, 901], [502, 902]], table)
     (server.share / "clut").mkdir()
     for colour in "red", "green":
