@@ -142,15 +142,14 @@ class lent_names {
 int load_several(const std::vector<std::string>& files, const load_request& request) {
   const std::vector<voxelfield*> older = volumes_to_replace(request.mode);
   const voxelfield* const newest = voxelfieldroot;
-  series_faults faults;
-  const bool whole = [&] {
+  int told = LOADED_VOLUMES;
+  {
     const lent_names names(older);
-    return voxel_load_files(request.where, files, &faults) == 0 && !faults.gaps;
-  }();
+    if (voxel_load_files(request.where, files, &told) > 0) told |= LOADED_PART;
+  }
   if (voxelfieldroot == newest) return FILE_NOT_OPENED_TO_LOAD;
   volumes_destroy(older);
-  const int told = (whole ? 0 : LOADED_PART) | (faults.uneven ? LOADED_UNEVEN : 0);
-  return told ? told : int{LOADED_VOLUMES};
+  return told;
 }
 
 // --- One file.
@@ -464,7 +463,7 @@ class file_loader {
   }
 
   // How many of the files that were named could not be loaded, and of the slices of those that were.
-  int finish(series_faults* faults) {
+  int finish(int* told) {
     const std::set<std::string> chosen(slices_.begin(), slices_.end());
     if (slices_.size() == 1) slices_ = numbered_series(slices_[0]);
     if (slices_.empty() && !chosen.empty()) report(*chosen.begin());
@@ -473,7 +472,7 @@ class file_loader {
     set_copies_apart(&slices, &left_over_);
     volumes_destroy(left_over_);
     make_volumes(slices);
-    if (faults) *faults = faults_;
+    if (told) *told |= told_;
     return failed_;
   }
 
@@ -482,8 +481,7 @@ class file_loader {
     const int result = load_file(
         {.into = nullptr, .where = where_, .path = path.c_str(), .mode = LOAD_NEW, .silent = true}, 0);
     if (result < 0) return false;
-    faults_.gaps |= (result & LOADED_PART) != 0;
-    faults_.uneven |= (result & LOADED_UNEVEN) != 0;
+    told_ |= result;
     return true;
   }
 
@@ -554,15 +552,15 @@ class file_loader {
       int unread = 0;
       voxelfield* const volume = make_volume(stack, slices, &unread);
       failed_ += unread;
-      faults_.gaps |= !stack.whole;
       if (!volume) {
         report(first);
         continue;
       }
       const bool uneven =
           tell_of_tilt(*volume, ("series " + series_and_folder(*volume)).c_str()) || !stack.even;
-      faults_.uneven |= uneven;
-      set_faults(*volume, (stack.whole && unread == 0 ? 0 : LOADED_PART) | (uneven ? LOADED_UNEVEN : 0));
+      const int faults = (stack.whole && unread == 0 ? 0 : LOADED_PART) | (uneven ? LOADED_UNEVEN : 0);
+      set_faults(*volume, faults);
+      told_ |= faults;
       consider(volume, named, study);
     }
     if (!shown_) return;
@@ -581,18 +579,17 @@ class file_loader {
   voxelfield* shown_ = nullptr;        // the current volume in the end
   std::pair<int, int64_t> best_;       // what makes it that
   std::shared_ptr<converter_crew> converters_ = picture_crew();
-  int failed_ = 0;
-  series_faults faults_;
+  int failed_ = 0, told_ = 0;
 };
 
 }  // namespace
 
-int voxel_load_files(view* where, const std::vector<std::string>& names, series_faults* faults) {
+int voxel_load_files(view* where, const std::vector<std::string>& names, int* told) {
   voxelfield* const current = curvoxelfield;
   const voxelfield* const newest = voxelfieldroot;
   file_loader loader(where);
   for (const std::string& name : names) loader.add(name);
-  const int failed = loader.finish(faults);
+  const int failed = loader.finish(told);
   if (voxelfieldroot != newest && failed > 0) set_faults(*curvoxelfield, LOADED_PART, true);
   if (voxelfieldroot == newest && current) voxelfield_set_by_vf(current);
   return failed;

@@ -16,6 +16,7 @@
 #include "files/numbered_name.h"
 #include "files/picture_reader.h"
 #include "files/resident_converter.h"
+#include "files/slice_planes.h"
 #include "files/slices.h"
 #include "files/volume_files.h"
 #include "volume/placement.h"
@@ -175,9 +176,11 @@ static int list_files(const char* names, int count, int mode, bool named) {
   voxelfield* const current = curvoxelfield;
   slice_file* files;
   const int made = voxel_make_placeholders(names, count, &files);
-  // Documents and damaged files have no size. What is there already stays then.
-  const auto is_picture = [](const slice_file& file) {
-    return *metadata_text(file.volume->metadata, "Image/PNMSize") != 0;
+  // Documents and damaged files have no size. What is there already stays then, and as long as nothing can be
+  // read that takes its place.
+  const auto is_picture = [&](const slice_file& file) {
+    return *metadata_text(file.volume->metadata, "Image/PNMSize") != 0 &&
+           (older.empty() || read_picture_file(file.path, -1, [](const slice_picture&) {}) == 0);
   };
   const bool found = std::any_of(files, files + (named ? std::min(made, 1) : made), is_picture);
   for (int i = 0; i < made && !found; ++i) voxelfield_destroy(files[i].volume);

@@ -70,13 +70,7 @@ int load_all_slices(voxelfield* volume, int* unread);
 
 // --- Files as a user names them.
 
-// What the log tells of volumes that were made of slices.
-struct series_faults {
-  bool gaps = false;    // some lack slices, or go on as another volume
-  bool uneven = false;  // some have slices at other places than their voxels say, so measures are wrong
-};
-
 // Loads every file, and all below a folder. Slices that belong together become volumes with all their voxels,
 // sorted by where they lie; a single slice file stands for all of its numbered series. How many could not be
-// loaded, which is logged.
-int voxel_load_files(view* where, const std::vector<std::string>& names, series_faults* faults = nullptr);
+// loaded, which is logged. `told` gets the bits of load_result for all that were.
+int voxel_load_files(view* where, const std::vector<std::string>& names, int* told = nullptr);

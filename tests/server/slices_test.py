@@ -210,8 +210,11 @@ def test_placeholders(folder):
         (folder / "partly").write_text(f"MIREL_PFL\n{folder}/gone.pgm\n{folder}/a4.pgm\n")
         expect(line, (f"LOAD {folder}/partly", "303 O.K. File loaded."), ("LOAD_SLICES", "303 O.K. Slices loaded."))
 
-        # A picture that promises more than it has gives its room back.
+        # A picture that promises more than it has takes no volume away, and gives its room back.
         (folder / "b1.pgm").write_bytes(b"P5\n3000 2000\n255\nshort")
+        expect(line, (f"LOAD -r {folder}/b1.pgm", "504 Error: File not found or unreadable."),
+               (f"LOAD -R {folder}/b1.pgm", "504 Error: File not found or unreadable."))
+        check(size(line) == (2, 2, 1), f"{size(line)}")
         expect(line, (f"LOAD {folder}/b1.pgm", "303 O.K. File loaded."),
                ("LOAD_SLICES", "504 Error: Error loading slices."))
         check(size(line) == (1, 1, 1), f"{size(line)}")
