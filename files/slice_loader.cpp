@@ -1,6 +1,4 @@
 // Loading the slices of a volume from the files that its metadata names.
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -8,9 +6,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "core/file_access.h"
@@ -24,7 +24,6 @@
 #include "files/source_slices.h"
 #include "volume/placement.h"
 #include "volume/reshape.h"
-#include "volume/volume_list.h"
 
 namespace {
 
@@ -219,27 +218,30 @@ bool sources_scale_differently(const voxelfield& volume) {
   return needed_scale(volume, slices_of(volume)).has_value();
 }
 
+// What the header of a DICOM file says; empty when it says nothing, or the file is damaged.
+static std::string instance_in(const std::string& header) {
+  const size_t start = header.find(":\t", header.find("Dicom/(0008,0018)"));
+  return start == header.npos ? "" : header.substr(start + 2, header.find('\n', start) - start - 2);
+}
+
 bool sources_were_replaced(const voxelfield& volume) {
-  constexpr const char* instance = "Dicom/(0008,0018)*";
-  const auto paths = slice_texts(volume, "Data/Path"), instances = slice_texts(volume, instance);
+  const auto paths = slice_texts(volume, "Data/Path"), instances = slice_texts(volume, "Dicom/(0008,0018)*");
   std::map<std::string, std::string> expected;
   for (size_t i = 0; i < paths.size(); ++i)
-    if (paths[i] && instances[i] && access(paths[i], R_OK) == 0) expected[paths[i]] = instances[i];
-  std::string names;
-  for (const auto& [path, text] : expected) names += path + '\0';
-  voxelfield* const current = curvoxelfield;
-  slice_file* files = nullptr;
-  const int count = voxel_make_placeholders(names.c_str(), static_cast<int>(expected.size()), &files);
-  bool replaced = false;
-  for (int i = 0; i < count; ++i) {
-    const std::string found = metadata_text(files[i].volume->metadata, instance);
-    voxelfield_destroy(files[i].volume);
-    if (found.empty() || found == expected[files[i].path]) continue;  // nothing, when it is damaged
-    debug_printf(log_system, LOG_SEV_ERROR, "%s holds another picture than before.\n", files[i].path);
+    if (paths[i] && instances[i]) expected[paths[i]] = instances[i];
+  const std::vector<std::pair<std::string, std::string>> files(expected.begin(), expected.end());
+  const std::shared_ptr<converter_crew> converters = picture_crew();
+  std::atomic<bool> replaced = false;
+  parallel_bands(static_cast<int64_t>(files.size()), 1, [&](int64_t i, int64_t, int worker) {
+    const auto& [path, instance] = files[i];
+    resident_converter* const converter = converters->of_worker(worker, getmagic(path.c_str()));
+    std::string header;
+    if (!converter || !converter->header(path, header)) return;
+    const std::string found = instance_in(header);
+    if (found.empty() || found == instance) return;
+    debug_printf(log_system, LOG_SEV_ERROR, "%s holds another picture than before.\n", path.c_str());
     replaced = true;
-  }
-  free(files);
-  voxelfield_set_by_vf(current);
+  });
   return replaced;
 }
 
