@@ -366,9 +366,8 @@ def test_measures(folder):
             check(line.command(f"LOAD {save.split()[-1]}") == [wrong], save)
 
 
-def test_frames_with_places(folder):
-    """Frames say where they lie and how they scale; they come in any order, and in two stacks."""
-    places = [61, 0, 2, 60, 1, 62]
+def write_frames(path, places):
+    """Slices of a stack, each with its place and a scale of its own."""
     frames = [dicom.sequence("0020,9113", [dicom.numbers("0020,0032", -20, -20, 2.5 * z)]) +
               dicom.sequence("0028,9145", [dicom.numbers("0028,1052", z), dicom.numbers("0028,1053", z % 60 + 1)])
               for z in places]
@@ -376,8 +375,12 @@ def test_frames_with_places(folder):
               dicom.sequence("0028,9110", [dicom.numbers("0018,0050", 9), dicom.numbers("0028,0030", 0.75, 0.5)]))
     groups = {"5200,9229": dicom.sequence("5200,9229", [shared]),
               "5200,9230": dicom.sequence("5200,9230", *([frame] for frame in frames))}
-    dicom.write(folder / "frames.dcm", volume([z % 60 for z in places]), WIDTH, HEIGHT, 1, further=groups,
-                g0028_0008=len(places))
+    dicom.write(path, volume([z % 60 for z in places]), WIDTH, HEIGHT, 1, further=groups, g0028_0008=len(places))
+
+
+def test_frames_with_places(folder):
+    """Frames say where they lie and how they scale; they come in any order, and in two stacks."""
+    write_frames(folder / "frames.dcm", [61, 0, 2, 60, 1, 62])
     with Server(program, str(folder / "frames.dcm")) as server:
         line = server.line()
         for name, first in (("Frames01", 0), ("Frames02", 60)):
@@ -388,6 +391,19 @@ def test_frames_with_places(folder):
                 grey = numbers(line, f'$root.func.mirel.getfield("{name}", "Norm", 4, 3, {z})')[0]
                 expected = (z + 1) * stored(4, 3, z) + z + first
                 check(abs(grey * found[3] + found[4] - expected) <= found[3], f"{name} {z}: {grey} for {expected}")
+
+
+def test_frames_read_again(folder):
+    """LOAD_SLICES puts each frame where it was, behind a missing one, too, and with its numbers."""
+    write_frames(folder / "frames.dcm", [4, 0, 1, 5, 2])
+    with Server(program) as server:
+        line = server.line()
+        line.command(f"LOAD -R {folder}/frames.dcm")
+        before = rescaled(line, folder / "grey")
+        check(len(before) == 6 * WIDTH * HEIGHT, "the place of the missing frame")
+        check(line.command("LOAD_SLICES") == ["303 O.K. Slices loaded."], "LOAD_SLICES")
+        after = rescaled(line, folder / "grey")
+        check(max(abs(a - b) for a, b in zip(before, after)) < 0.1, f"{before} {after}")
 
 
 def test_frames_of_several_times(folder):

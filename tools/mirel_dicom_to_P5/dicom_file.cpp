@@ -304,8 +304,8 @@ std::vector<frame_stack> dicom_file::stacks() const {
 frame_stack dicom_file::one_stack() const {
   frame_stack all;
   for (const frame_stack& stack : stacks())
-    std::ranges::copy_if(stack.frames, std::back_inserter(all.frames), [](int frame) { return frame >= 0; });
-  all.height = frames_;
+    all.frames.insert(all.frames.end(), stack.frames.begin(), stack.frames.end());
+  all.height = static_cast<int>(all.frames.size());
   return all;
 }
 
@@ -427,6 +427,8 @@ void dicom_file::write_comments(FILE* output, const frame_stack& stack) {
     shared[DCM_SpacingBetweenSlices] = {"Dicom/(0018,0088)SpacingBetweenSlices",
                                         number_text(std::abs(last - first) / (frames() - 1))};
   if (colour_) shared[DCM_PhotometricInterpretation] = {"Dicom/(0028,0004)PhotometricInterpretation", "RGB"};
+  // Missing ones count, too: their places are in the volume.
+  if (frames_ > 1) shared[DCM_NumberOfFrames].value = std::to_string(stack.frames.size());
   for (const auto& [tag, known] : shared) write(known.key, known.value);
   write("Image/PNMSize", std::to_string(width_) + " " + std::to_string(height_));
 

@@ -42,7 +42,7 @@ class dicom_file {
   bool colour() const { return colour_; }
   int frames() const { return frames_; }
   std::vector<frame_stack> stacks() const;
-  // All frames above one another, in the same order.
+  // All stacks above one another.
   frame_stack one_stack() const;
 
   // One line per attribute. Those of single frames name their slice in the stack.

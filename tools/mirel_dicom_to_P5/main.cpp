@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 
 #include "core/slice_stacks.h"
@@ -56,6 +57,33 @@ void write_colours(dicom_file& file, const frame_stack& stack, volume_stream& vo
   }
 }
 
+// As they are stored, or with a common scale.
+void write_greys(dicom_file& file, const frame_stack& stack, const std::optional<grey_scale>& common,
+                 volume_stream& volume) {
+  std::vector<uint16_t> grey;
+  for (const int frame : stack.frames) {
+    if (frame >= 0)
+      file.read_frame(frame, grey);
+    else
+      grey.assign(volume.slice_size(), 0);
+    if (common && frame >= 0) {
+      const grey_coder changed(file.scale(frame), *common);
+      for (uint16_t& value : grey) value = changed(value);
+    }
+    volume.slice(grey.data());
+  }
+}
+
+// For a volume that knows where each slice lies, and how it is scaled.
+void write_slices(dicom_file& file, FILE* output) {
+  const frame_stack stack = file.one_stack();
+  volume_stream volume({file.width(), file.height(), stack.height}, output);
+  if (file.colour())
+    write_colours(file, stack, volume);
+  else
+    write_greys(file, stack, {}, volume);
+}
+
 void write_volume(dicom_file& file, const frame_stack& stack, FILE* output) {
   volume_stream volume({file.width(), file.height(), stack.height, stack.times}, output);
   file.write_comments(output, stack);
@@ -73,18 +101,7 @@ void write_volume(dicom_file& file, const frame_stack& stack, FILE* output) {
     volume.comment("**Dicom/(0028,1052)RescaleIntercept", {common.intercept});
     volume.comment("**Dicom/(0028,1053)RescaleSlope", {common.slope});
   }
-  std::vector<uint16_t> grey;
-  for (const int frame : stack.frames) {
-    if (frame >= 0)
-      file.read_frame(frame, grey);
-    else
-      grey.assign(volume.slice_size(), 0);
-    if (differ && frame >= 0) {
-      const grey_coder changed(file.scale(frame), common);
-      for (uint16_t& value : grey) value = changed(value);
-    }
-    volume.slice(grey.data());
-  }
+  write_greys(file, stack, differ ? std::optional(common) : std::nullopt, volume);
 }
 
 void write_volumes(dicom_file& file, FILE* output) {
@@ -100,10 +117,12 @@ void convert(dicom_file& file, const options& wanted, FILE* output) {
   if (wanted.header) {
     file.write_comments(output, file.one_stack());
   } else if (wanted.picture || file.frames() == 1) {
-    if (wanted.frame < 0 || wanted.frame >= file.frames()) throw std::runtime_error("there is no such frame");
-    write_picture(file, file.one_stack().frames[wanted.frame], output);
+    const std::vector<int> frames = file.one_stack().frames;
+    if (wanted.frame < 0 || wanted.frame >= std::ssize(frames) || frames[wanted.frame] < 0)
+      throw std::runtime_error("there is no such frame");
+    write_picture(file, frames[wanted.frame], output);
   } else if (wanted.many_files) {
-    write_volume(file, file.one_stack(), output);  // slices for a volume whose places are known
+    write_slices(file, output);
   } else {
     write_volumes(file, output);
   }
