@@ -9,7 +9,6 @@
 #include <utility>
 #include <vector>
 
-#include "core/character_sets.h"
 #include "core/global_state.h"
 #include "core/paths.h"
 #include "language/sync.h"
@@ -34,13 +33,7 @@ static void each_volume(Visit&& visit) {
   for (voxelfield* volume = voxelfieldroot; volume; volume = volume->next) visit(*volume);
 }
 
-// Files and clients write umlauts as ISO 8859-1 or as UTF-8.
-voxelfield* get_voxelfield_by_name(const char* name) {
-  voxelfield* const exact = names_of_volumes().find(name);
-  if (exact || std::ranges::none_of(std::string_view(name), [](char c) { return c & 0x80; })) return exact;
-  const std::string text = utf8_as_text(name);
-  return list_find(voxelfieldroot, [&](const voxelfield& each) { return utf8_as_text(each.name) == text; });
-}
+voxelfield* get_voxelfield_by_name(const char* name) { return names_of_volumes().find(name); }
 voxelfield* get_voxelfield_by_number(int n) { return list_at(voxelfieldroot, n); }
 
 // ---- The current volume ----
@@ -109,7 +102,8 @@ int voxelfield_rename_unique(voxelfield* volume, const char* name) {
   if (!volume) return 1;
   const std::string wanted(name, strnlen(name, longest_volume_name));
   if (wanted == volume->name) return 0;
-  if (!get_voxelfield_by_name(wanted.c_str())) return voxelfield_rename(volume, wanted.c_str()) ? 1 : 0;
+  const voxelfield* const bearer = get_voxelfield_by_name(wanted.c_str());
+  if (!bearer || bearer == volume) return voxelfield_rename(volume, wanted.c_str()) ? 1 : 0;
   const std::string free = names_of_volumes().free_name(wanted, volume_names::NUMBERED);
   return free.empty() || voxelfield_rename(volume, free.c_str()) ? 1 : 0;
 }

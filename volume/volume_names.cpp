@@ -2,18 +2,20 @@
 
 #include <cstring>
 
+#include "core/character_sets.h"
+
 volume_names& names_of_volumes() {
   static volume_names names;
   return names;
 }
 
 void volume_names::add(voxelfield* volume) {
-  bearer& entry = bearers_[volume->name];
+  bearer& entry = bearers_[utf8_as_text(volume->name)];
   entry.volume = ++entry.count == 1 ? volume : nullptr;
 }
 
 void volume_names::remove(const voxelfield* volume) {
-  const auto found = bearers_.find(volume->name);
+  const auto found = bearers_.find(utf8_as_text(volume->name));
   if (found == bearers_.end()) return;
   bearer& entry = found->second;
   entry.volume = nullptr;
@@ -25,11 +27,12 @@ void volume_names::remove(const voxelfield* volume) {
 }
 
 voxelfield* volume_names::find(const std::string& name) {
-  const auto found = bearers_.find(name);
+  const std::string text = utf8_as_text(name);
+  const auto found = bearers_.find(text);
   if (found == bearers_.end()) return nullptr;
   if (found->second.volume) return found->second.volume;
   voxelfield* volume = voxelfieldroot;
-  while (volume && name != volume->name) volume = volume->next;
+  while (volume && text != utf8_as_text(volume->name)) volume = volume->next;
   if (found->second.count == 1) found->second.volume = volume;
   return volume;
 }
@@ -67,7 +70,7 @@ std::string volume_names::free_name(const std::string& wanted, rule how) {
   }
   for (;;) {
     if (state.candidate.size() > longest_volume_name || state.number > 999998) return "";
-    const auto taken = bearers_.find(state.candidate);
+    const auto taken = bearers_.find(utf8_as_text(state.candidate));
     if (taken == bearers_.end()) return state.candidate;
     search*& passed_by = taken->second.passed_by;
     if (passed_by && passed_by != &state) passed_by->candidate.clear();

@@ -1,4 +1,5 @@
-// Who bears which name: thousands of volumes are found and named without a walk through their list.
+// Who bears which name: thousands of volumes are found and named without a walk through their list. Files and
+// clients write umlauts as ISO 8859-1 or as UTF-8, which makes no other name.
 #pragma once
 
 #include <string>

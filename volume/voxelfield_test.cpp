@@ -121,6 +121,10 @@ TEST_CASE("renaming") {
   make_volume(longest);
   CHECK(voxelfield_rename_unique(volume, longest.c_str()) == 1);
   CHECK(std::string(volume->name) == "A_3");
+  for (const std::string umlaut : {"M\xfcller", "M\xc3\xbcller"}) {  // the same name
+    CHECK(voxelfield_rename_unique(volume, umlaut.c_str()) == 0);
+    CHECK(volume->name == umlaut);
+  }
 }
 
 TEST_CASE("the current volume") {
