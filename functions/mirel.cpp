@@ -348,6 +348,7 @@ static const function_row rows[] = {
     {"getturnmodename", script_function<turn_mode_name, "modenum">},
     {"getrecordmodename", script_function<record_mode_name, "recordmodenum">},
     {"loadfiles", script_function<load_files, "">},
+    {"hideStrangers", script_function<hide_strangers>},
 };
 
 // The messages count their arguments from different ones.

@@ -392,7 +392,7 @@ void draw_work_in_progress() {
 static bool is_up_to_date(const view& where) {
   for (const renderer_node* node = where.renderers; node; node = node->next) {
     const renderer& layer = *node->instance;
-    if (layer.flags & RENDERER_DISABLE || !layer.vobject) continue;
+    if (!renderer_is_on(&layer) || !layer.vobject) continue;
     const voxelfield* const volume = renderer_get_defaultfield(&layer);
     if (!volume || get_volume_object_void(volume) != layer.vobject) return false;
   }

@@ -10,7 +10,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
-#include <optional>
 #include <span>
 #include <string>
 #include <utility>
@@ -109,11 +108,8 @@ std::string sides_towards(const vector3& direction) {
 }
 
 // Only slices have the same sides all over, and not all volumes know them.
-std::string sides_of(const view* shown) {
-  const renderer* const layer =
-      shown && shown->camgeometry == CAMERA_FLAT ? shown->current_renderer : nullptr;
-  const voxelfield* const volume = layer ? renderer_get_defaultfield(layer) : nullptr;
-  if (!volume || !volume_has_sides(*volume)) return "";
+std::string sides_of(const view* shown, const voxelfield* volume) {
+  if (!shown || shown->camgeometry != CAMERA_FLAT || !volume || !volume_has_sides(*volume)) return "";
   const auto towards = [&](const vector3& direction) {
     const vector3 in_voxels = world_to_voxel(*volume, view_get_FoR(shown)).turn(direction);
     const vector3 in_patient = world_to_patient(*volume).turn(voxel_to_world(*volume).turn(in_voxels));
@@ -124,40 +120,18 @@ std::string sides_of(const view* shown) {
          towards(shown->zoom * shown->aspect.y * shown->vdown);
 }
 
-// The same number, or else the same day of birth or name, stands for the same patient. Of many volumes nobody
-// knows whose they are.
-bool are_of_one_patient(const voxelfield& a, const voxelfield& b) {
-  const auto equal = [&](const char* name) {
-    const std::string first = metadata_text(a.metadata, name), second = metadata_text(b.metadata, name);
-    return first.empty() || second.empty() ? std::nullopt : std::optional(first == second);
-  };
-  if (equal("Dicom/(0010,0020)*").value_or(false)) return true;
-  const std::optional<bool> birth = equal("Dicom/(0010,0030)*");
-  return birth ? *birth : equal("Dicom/(0010,0010)*").value_or(true);
-}
-
-bool shows_others_than(const view& shown, const voxelfield& volume) {
-  for (const renderer_node* node = shown.renderers; node; node = node->next) {
-    const renderer& layer = *node->instance;
-    const bool drawn = layer.vobject && !(layer.flags & RENDERER_DISABLE);
-    const voxelfield* const other = drawn ? renderer_get_defaultfield(&layer) : nullptr;
-    if (other && !are_of_one_patient(volume, *other)) return true;
-  }
-  return false;
-}
-
 // What the pictures show, for plug-ins that write it into their files.
 void describe(const char* extension, window* from, view* shown, voxelfield* volume) {
   const renderer* const layer = shown ? shown->current_renderer : nullptr;
-  if (layer && *layer->field) volume = renderer_get_defaultfield(layer);
+  if (layer && *layer->field && renderer_is_on(layer)) volume = renderer_get_defaultfield(layer);
   described = volume ? volume->name : "";
-  mixed = shown && volume && shows_others_than(*shown, *volume);
+  mixed = shown && volume && shows_strangers(*shown, *volume);
   const as_current_volume current(volume);
   global_settovars();
   voxel_settovars(volume);
   view_settovars(shown);
   window_settovars(from);
-  sides = sides_of(shown);
+  sides = sides_of(shown, volume);
   zt_strncpy(default_extension, extension ? extension : "", sizeof default_extension);
 }
 

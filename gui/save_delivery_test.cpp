@@ -175,6 +175,9 @@ TEST_CASE("archives file a picture under the patient whom its view shows") {
           std::string::npos);
     CHECK(curvoxelfield == current);
   }
+  strcpy(shown->current_renderer->field, "Ann");
+  shown->current_renderer->flags = RENDERER_DISABLE;
+  CHECK(archive.store(shown, current).find("PatientName:\tBob\n") != std::string::npos);
 }
 
 TEST_CASE("archives get no picture that shows several patients") {

@@ -25,7 +25,7 @@ struct layer {
 };
 
 bool takes_part(const renderer& instance) {
-  return !(instance.flags & RENDERER_DISABLE) && instance.combinemode != COMBINE_OFF;
+  return renderer_is_on(&instance) && instance.combinemode != COMBINE_OFF;
 }
 
 // The first instance in drawing order that is merged and matches.

@@ -193,7 +193,7 @@ void view_render_view(view* where) {
     for (renderer* const instance : all_instances(where)) instance->changed |= RENDERER_CHANGED;
   }
   for (renderer* const instance : all_instances(where)) {
-    if (!is_shown(where, instance) || instance->flags & RENDERER_DISABLE) continue;
+    if (!is_shown(where, instance) || !renderer_is_on(instance)) continue;
     if (shows_changed_volume(*instance)) instance->changed |= RENDERER_CHANGED;
     if (quality != RENDER_PREVIEW && instance->changed & RENDERER_OWES_FULL) {
       instance->changed |= RENDERER_CHANGED;
@@ -272,7 +272,7 @@ int view_render_wanted() {
     for (const renderer_node* node = where->renderers; node; node = node->next) {
       const renderer& instance = *node->instance;
       const bool waits = instance.changed & RENDERER_CHANGED || shows_changed_volume(instance);
-      if (waits && !(instance.flags & RENDERER_DISABLE)) return 1;
+      if (waits && renderer_is_on(&instance)) return 1;
     }
   }
   return 0;

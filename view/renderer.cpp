@@ -82,6 +82,12 @@ voxelfield* renderer_get_defaultfield(const renderer* instance) {
   return *instance->field ? get_voxelfield_by_name(instance->field) : curvoxelfield;
 }
 
+bool renderer_is_on(const renderer* instance) {
+  if (instance->flags & RENDERER_DISABLE) return false;
+  const voxelfield* const volume = instance->stranger ? renderer_get_defaultfield(instance) : nullptr;
+  return !volume || volume->number != instance->stranger;
+}
+
 ef_vector renderer_get_selectedpoint(const renderer* instance) {
   ef_vector point = instance->selectedpoint;
   const voxelfield* const volume = renderer_get_defaultfield(instance);

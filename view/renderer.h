@@ -90,6 +90,7 @@ struct renderer {
   int32_t combinemode = COMBINE_Z;
   ef_vector selectedpoint;
   void* vobject = nullptr;  // volume object of the last pass
+  uint64_t stranger = 0;    // number of a volume that it does not draw, as hide_strangers() found
   clip_box clip = {{}, ef_vector_all(INT32_MAX)};
 };
 
@@ -113,6 +114,8 @@ ZT_API void renderer_destroy(renderer* instance);
 ZT_API int renderer_get_id(const renderer* instance, char* buffer, int size);
 ZT_API int renderer_create_vars(renderer* instance);
 ZT_API voxelfield* renderer_get_defaultfield(const renderer* instance);
+// Whether it is drawn: nobody has disabled it, and it shows no stranger.
+ZT_API bool renderer_is_on(const renderer* instance);
 // The selected point within the volume that it shows, which may be a shorter series than the one before.
 ZT_API ef_vector renderer_get_selectedpoint(const renderer* instance);
 ZT_API int renderer_resize_rasterbufs_if_needed(const view* where, renderer* instance);

@@ -121,7 +121,7 @@ renderer* view_renderer_get_byfield(view* where, const char* volume) {
 
 renderer* view_renderer_findfirst_for_voxelfield(view* where, const voxelfield* volume) {
   const auto shows = [volume](const renderer& each) {
-    return volume && (*each.field ? strcmp(each.field, volume->name) == 0 : volume == curvoxelfield);
+    return volume && renderer_get_defaultfield(&each) == volume;
   };
   if (where->current_renderer && shows(*where->current_renderer)) return where->current_renderer;
   return find_renderer(where, shows);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string>
+#include <utility>
 
 #include "core/matrix.h"
 #include "core/parallel.h"
@@ -101,6 +103,44 @@ void view_go_to_voxel(view* where, const voxelfield& volume, int x, int y, int z
   where->changed |= VIEW_RERENDER;
 }
 
+// ---- Patients ----
+
+// The same number, or else the same day of birth or name, stands for the same patient. Of many volumes nobody
+// knows whose they are.
+static bool are_of_one_patient(const voxelfield& a, const voxelfield& b) {
+  const auto equal = [&](const char* name) {
+    const std::string first = metadata_text(a.metadata, name), second = metadata_text(b.metadata, name);
+    return first.empty() || second.empty() ? std::nullopt : std::optional(first == second);
+  };
+  if (equal("Dicom/(0010,0020)*").value_or(false)) return true;
+  const std::optional<bool> birth = equal("Dicom/(0010,0030)*");
+  return birth ? *birth : equal("Dicom/(0010,0010)*").value_or(true);
+}
+
+bool shows_strangers(const view& where, const voxelfield& volume) {
+  for (const renderer_node* node = where.renderers; node; node = node->next) {
+    const renderer& layer = *node->instance;
+    const bool drawn = layer.vobject && renderer_is_on(&layer) && layer.combinemode != COMBINE_OFF;
+    const voxelfield* const other = drawn ? renderer_get_defaultfield(&layer) : nullptr;
+    if (other && !are_of_one_patient(volume, *other)) return true;
+  }
+  return false;
+}
+
+void hide_strangers() {
+  if (!curvoxelfield) return;
+  for (view* where = viewroot; where; where = where->next) {
+    // Views of other volumes only may be there to be compared.
+    const bool shows_current = view_renderer_findfirst_for_voxelfield(where, curvoxelfield);
+    for (const renderer_node* node = where->renderers; node; node = node->next) {
+      const voxelfield* const volume = renderer_get_defaultfield(node->instance);
+      const bool strange = shows_current && volume && !are_of_one_patient(*curvoxelfield, *volume);
+      const uint64_t number = strange ? volume->number : 0;
+      if (std::exchange(node->instance->stranger, number) != number) where->changed |= VIEW_RERENDER;
+    }
+  }
+}
+
 void gcs_update_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box) {
   const affine_map to_world = voxel_to_world(*volume, where->FrameOfReference);
   const vector3 &x = where->vright, &y = where->vdown, &z = where->vdir;
@@ -183,13 +223,9 @@ static bool selected_point(ef_vector* point, voxelfield** volume) {
   views_with_fields = {lists_in_views, find_container, selected_point};
 }
 
-static bool renderer_shows(const renderer& instance, const voxelfield& volume) {
-  return renderer_get_defaultfield(&instance) == &volume;
-}
-
 extrafield* volume_getfield_renderer(const char* path, int type, view* where, renderer* instance,
                                      voxelfield* volume) {
-  if (!volume || !instance || !renderer_shows(*instance, *volume)) return nullptr;
+  if (!volume || !instance || renderer_get_defaultfield(instance) != volume) return nullptr;
   const struct {
     int kind;
     void* container;

@@ -220,22 +220,40 @@ def test_emptied_identifiers(folder):
 
 def test_layer_of_another_patient(folder):
     """What was laid over the scan of one patient hides from the next one, and comes back with its own."""
-    for name, patient in (("pet", "Weber^Eva"), ("ct", "Weber^Eva"), ("later", "Weber^Eva"), ("next", "Braun^Tom")):
+    for name, patient in (("pet", "Weber^Eva"), ("ct", "Weber^Eva"), ("later", "Weber^Eva"), ("next", "Braun^Tom"),
+                          ("his", "Braun^Tom")):
         (folder / name).mkdir()
         for z in range(3):
             write_slice(folder / name / f"{z}.dcm", z, g0020_000e=f"1.2.{name}", g0008_103e=name, g0010_0010=patient)
     with Server(program) as server:
         line = server.line()
-        for name in "pet", "later", "next", "ct":
-            line.command(f"LOAD {folder}/{name}")
-        layer = "$root.renderer[$root.view.current.getrenderer(1)]"
-        for command in ("! generic/view/present axial", "RENDERER_ADD over", "RENDERER_MOVE over 99",
-                        f'CECHO ${{{layer}.field = "pet"}}'):
-            check(line.command(command)[0][0] == "3", command)
-        for name, hidden in (("later", 0), ("next", 1), ("ct", 0), ("next", 1), ("pet", 0)):
-            line.command(f"VOL_SET {name}")
-            line.command("! generic/view/present axial")
-            check(value(line, f"({layer}.flags & 0x10000000) != 0") == str(hidden), f"{name}: the layer")
+
+        def run(*commands):
+            for command in commands:
+                check(line.command(command)[0][0] == "3", command)
+
+        def seen():
+            """The volume in the middle of the view; of two that lie there that of the lower layer."""
+            run("VIEW_SAVE picture.ppm")
+            value(line, "$root.view.current.pointat($root.view.current.size.x / 2, $root.view.current.size.y / 2)")
+            return value(line, "$root.global.pointer.voxel.name")
+
+        run(*(f"LOAD {folder}/{name}" for name in ("pet", "later", "next", "his", "ct")))
+        field = "$root.renderer[$root.view.current.getrenderer(0)].field"
+        for view in "Main", "second":
+            if view != "Main":
+                run(f"VIEW_ADD {view}", f"VIEW_SET {view}")
+            run("! generic/view/present axial", "RENDERER_ADD over", f'CECHO ${{{field} = "pet"}}')
+        for name, shown in (("later", "pet"), ("next", "next"), ("ct", "pet"), ("next", "next"), ("pet", "pet")):
+            run(f"VOL_SET {name}", "! generic/view/present axial")
+            for view in "Main", "second":
+                run(f"VIEW_SET {view}")
+                check(seen() == shown, f"{name}: {seen()} in {view}")
+        # Who puts another volume there, or another patient's, wants to see it.
+        run("VOL_SET next", "! generic/view/present axial", f'CECHO ${{{field} = "his"}}')
+        check(seen() == "his", "the layer of the next patient")
+        run(f'CECHO ${{{field} = "pet"}}', "RENDERER_DEL over", "RENDERER_ADD over", f'CECHO ${{{field} = "pet"}}')
+        check(seen() == "pet", "a new layer")
 
 
 def test_character_sets(folder):
