@@ -211,6 +211,17 @@ TEST_CASE("archives get no picture that shows several patients") {
     REQUIRE(view_renderer_set_current(shown, "Main") == 0);
     CHECK(archive.store(shown, get_voxelfield_by_name("scan"), c.sent ? 0 : 1).empty() == !c.sent);
   }
+
+  view_world world;
+  picture_archive archive;
+  voxelfield* const joined = make_volume("joined", sizes(4, 4, 2));
+  for (const int32_t z : {0, 1}) {
+    const ef_vector slice = {{-1, -1, z, -1, -1, -1, -1, -1}};
+    volume_metadata_set_var(joined->metadata, "Dicom/(0010,0010)Name", z ? "Bob" : "Ann", &slice);
+  }
+  view* const shown = world.add("Main");
+  shown->current_renderer->vobject = shown;
+  CHECK(archive.store(shown, joined, 1).empty());
 }
 
 TEST_CASE("where plug-ins write") {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <set>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -105,12 +107,23 @@ void view_go_to_voxel(view* where, const voxelfield& volume, int x, int y, int z
 
 // ---- Patients ----
 
+// What the parts of a volume say, which may have been joined.
+static std::set<std::string> texts_of(const voxelfield& volume, const char* name) {
+  std::set<std::string> texts;
+  volume_metadata_var* found = nullptr;
+  if (volume_metadata_get_var_byname(volume.metadata, name, nullptr, 0, 0, &found, nullptr) == 0)
+    for (const volume_metadata_value& value : std::span(found->values, found->count))
+      if (value.text && *value.text) texts.insert(value.text);
+  return texts;
+}
+
 // The same number, or else the same day of birth or name, stands for the same patient. Of many volumes nobody
 // knows whose they are.
 static bool are_of_one_patient(const voxelfield& a, const voxelfield& b) {
   const auto equal = [&](const char* name) {
-    const std::string first = metadata_text(a.metadata, name), second = metadata_text(b.metadata, name);
-    return first.empty() || second.empty() ? std::nullopt : std::optional(first == second);
+    const std::set<std::string> first = texts_of(a, name), second = texts_of(b, name);
+    return first.empty() || second.empty() ? std::nullopt
+                                           : std::optional(first.size() == 1 && first == second);
   };
   if (equal("Dicom/(0010,0020)*").value_or(false)) return true;
   const std::optional<bool> birth = equal("Dicom/(0010,0030)*");
@@ -134,7 +147,8 @@ void hide_strangers() {
     const bool shows_current = view_renderer_findfirst_for_voxelfield(where, curvoxelfield);
     for (const renderer_node* node = where->renderers; node; node = node->next) {
       const voxelfield* const volume = renderer_get_defaultfield(node->instance);
-      const bool strange = shows_current && volume && !are_of_one_patient(*curvoxelfield, *volume);
+      const bool strange =
+          shows_current && volume && volume != curvoxelfield && !are_of_one_patient(*curvoxelfield, *volume);
       const uint64_t number = strange ? volume->number : 0;
       if (std::exchange(node->instance->stranger, number) != number) where->changed |= VIEW_RERENDER;
     }
