@@ -207,8 +207,12 @@ bool tell_of_tilt(const voxelfield& volume, const char* slices) {
 // Of the frames of a file, which a converter has put together.
 int tell_of_frames(const voxelfield& volume, const char* path) {
   int told = 0;
-  if (const int missing = atoi(metadata_text(volume.metadata, missing_slices_key))) {
-    debug_printf(log_system, LOG_SEV_WARNING, "%d slices of %s are missing.\n", missing, path);
+  if (const char* const missing = metadata_text(volume.metadata, missing_slices_key); *missing) {
+    if (const int count = atoi(missing))
+      debug_printf(log_system, LOG_SEV_WARNING, "%d slices of %s are missing.\n", count, path);
+    else
+      debug_printf(log_system, LOG_SEV_WARNING,
+                   "%s has a gap, or not the same slices at all times: some are other volumes.\n", path);
     told |= LOADED_PART;
   }
   if (*metadata_text(volume.metadata, uneven_slices_key)) {

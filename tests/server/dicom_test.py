@@ -506,6 +506,11 @@ def test_missing_frame(folder):
             check(answer == ["303 O.K. File loaded. Parts are missing; the log tells which."], f"{name}: {answer}")
             greys = numbers(line, *(f"$root.func.mirel.getvoxelnorm(4, 3, {z})" for z in range(6)))
             check(greys == [0 if z == 3 else stored(4, 3, z) for z in range(6)], f"{name}: {greys}")
+        # Behind a gap lies another volume.
+        dicom.write(folder / "dose.dcm", volume(range(5)), WIDTH, HEIGHT, 1, g0028_0008=5, g0028_0030=[2.0, 2.0],
+                    g0020_0032=[0.0, 0.0, 10.0], g0020_0037=[1.0, 0, 0, 0, 1, 0],
+                    further={"3004,000c": dicom.numbers("3004,000c", 0, 2.5, 5, 25, 27.5)})
+        check(line.command(f"LOAD -R {folder}/dose.dcm") == answer, "a gap")
 
 
 def test_reconstruction(folder):

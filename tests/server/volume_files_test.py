@@ -222,7 +222,8 @@ with Server(sys.argv[1]) as server:
     struct.pack_into("<2f", header, 112, 0, 0)
     for highest, answer in (1, ""), (65000, " Numbers have become equal; the log tells which."):
         (work / "damaged.nii").write_bytes(header + struct.pack(f"<{COUNT}f", *(i / COUNT for i in range(1, COUNT)), highest))
-        run("LOAD -R damaged.nii", "303 O.K. File loaded." + answer)
+        for name in "damaged.nii", "damaged*":
+            run(f"LOAD -R {name}", "303 O.K. File loaded." + answer)
 
     # Other programs would take parts of colours for values.
     keys = b"Dicom/(0028,0004)PhotometricInterpretation:\tRGB\nComment:"

@@ -292,8 +292,8 @@ std::vector<frame_stack> dicom_file::stacks() const {
   }
   std::vector<frame_stack> stacks;
   for (const slice_stack& found : arrange_slices(places)) {
-    frame_stack& stack =
-        stacks.emplace_back(frame_stack{found.height, found.times, {}, found.missing, found.even});
+    frame_stack& stack = stacks.emplace_back(
+        frame_stack{found.height, found.times, {}, found.missing, found.even, found.whole});
     stack.frames.assign(static_cast<size_t>(found.height) * found.times, -1);
     for (const auto& [frame, z, time] : found.members)
       stack.frames[static_cast<size_t>(time) * found.height + z] = frame;

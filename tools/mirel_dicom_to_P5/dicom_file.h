@@ -24,7 +24,8 @@ struct frame_stack {
   int height = 0, times = 1;
   std::vector<int> frames;  // their numbers in the file; -1 where one is missing
   int missing = 0;
-  bool even = true;  // else the distances differ
+  bool even = true;   // else the distances differ
+  bool whole = true;  // else slices are missing here, or lie in another stack
 };
 
 // Thrown for documents, directories and the like.

@@ -87,7 +87,7 @@ void write_slices(dicom_file& file, FILE* output) {
 void write_volume(dicom_file& file, const frame_stack& stack, FILE* output) {
   volume_stream volume({file.width(), file.height(), stack.height, stack.times}, output);
   file.write_comments(output, stack);
-  if (stack.missing > 0) volume.comment(missing_slices_key, {static_cast<double>(stack.missing)});
+  if (!stack.whole) volume.comment(missing_slices_key, {static_cast<double>(stack.missing)});
   if (!stack.even) volume.comment(uneven_slices_key, {1});
   if (file.colour()) return write_colours(file, stack, volume);
 
