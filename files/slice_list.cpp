@@ -180,7 +180,7 @@ static int list_files(const char* names, int count, int mode, bool named) {
   // read that takes its place.
   const auto is_picture = [&](const slice_file& file) {
     return *metadata_text(file.volume->metadata, "Image/PNMSize") != 0 &&
-           (older.empty() || read_picture_file(file.path, -1, [](const slice_picture&) {}) == 0);
+           (mode == LOAD_NEW || read_picture_file(file.path, -1, [](const slice_picture&) {}) == 0);
   };
   const bool found = std::any_of(files, files + (named ? std::min(made, 1) : made), is_picture);
   for (int i = 0; i < made && !found; ++i) voxelfield_destroy(files[i].volume);
