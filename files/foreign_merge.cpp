@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
-#include <functional>
 #include <list>
 #include <mutex>
 #include <optional>
@@ -171,18 +170,19 @@ int merge_foreign_labels(volume_source& source, const char* path, int rule) {
     return refuse(FILE_BAD_FORMAT, "%s has labels that are no classes from 0 to 255.\n", path);
   merged_values merged;
   // Labels of a series come to their times, those without times to the first.
-  for_each_block(*curvoxelfield, [&](const ef_vector& position, size_t) {
-    if (!std::equal(position.v + 3, position.v + 8, map.get().size.v + 3, std::less())) return;
+  ef_vector position, common;
+  std::ranges::transform(field->size.v, map.get().size.v, common.v, std::ranges::min);
+  do {
     const auto from = volume_block<uint16_t>(&map.get(), "Norm", position);
-    const auto to = volume_block<uint8_t>(curvoxelfield, "Class", position);
-    if (!from || !to) return;
+    const voxels<uint8_t> to = {static_cast<uint8_t*>(extrafield_block(field, position)), field->size[0],
+                                field->size[1], field->size[2]};
     with_merge_rule<uint8_t>(rule, [&](auto combine) {
       merged.add(merge_nearest(from, map.way, to, to.data,
                                [combine, scale = volume_scale(map.get())](uint8_t current, uint16_t grey) {
                                  return combine(current, static_cast<uint8_t>(scale.number(grey) + 0.5));
                                }));
     });
-  });
+  } while (ef_vector_next(&position, 3, ef_vector_null, common));
   if (!merged.any) return refuse(FILE_OTHER_SIZE, "%s lies beside the volume.\n", path);
   field_merged(field);
   return 0;

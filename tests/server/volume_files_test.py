@@ -282,6 +282,14 @@ with Server(sys.argv[1]) as server:
     records = read_volume((work / "now").read_bytes())[2]
     check(list(records[1::4]) == CLASS + CLASS[::-1], "labels of a series")
     run("LOAD -R a.nii", "303 O.K. File loaded.")
+    # ...to the current view's own classes, if it has some...
+    run(f"FIELD_ADD /view/current/Class u8 3 {SIZE[0]} {SIZE[1]} {SIZE[2]}", "303 O.K. Created new field.")
+    run("MERGECLASS series.nii")
+    run("SAVECLASS view")
+    run("FIELD_DEL /view/current/Class", "303 O.K. Field deleted.")
+    run("SAVECLASS now")
+    for name, labels in ("view", CLASS), ("now", [0] * COUNT):
+        check((work / name).read_bytes().endswith(bytes(labels)), f"classes of a view: {name}")
     # ...also when one of them counts in micrometres...
     for name in "a.nii", "part.nii":
         small = bytearray((work / name).read_bytes())
