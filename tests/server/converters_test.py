@@ -4,6 +4,7 @@ import gzip
 import os
 import pathlib
 import re
+import resource
 import struct
 import subprocess
 import sys
@@ -214,6 +215,23 @@ def test_tiff(folder):
     check(volume.sizes == (2, 3, 2, 3, 2) and volume.values == sum((many[i] for i in order), []), f"{volume.sizes}")
     check(volume.numbers("Image/Scale") == [0.4, 0.4, 2], f"{volume.metadata}")
 
+    # Whatever the unit of a file is, small voxels count in micrometres and large ones in millimetres.
+    quarter = struct.pack("<2I", 1, 4)
+    for unit, edges, own in ((b"mm", [4, 4, 2], "mm"), (b"cm", [40, 40, 20], "mm"), (b"nm", [0.004, 0.004, 0.002], "um"),
+                             (b"pixel", [4, 4, 2], "pixel")):
+        comment = b"images=4\nslices=4\nunit=%s\nspacing=2\n\0" % unit
+        (folder / "a.tif").write_bytes(tiff(pages, [(270, 2, comment), (282, 5, quarter), (283, 5, quarter)]))
+        volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+        check(close(volume.numbers("Image/Scale"), edges, 1e-9), f"{unit}: {volume.metadata}")
+        check(volume.metadata["Image/PhysicalsizeUnit"] == own, f"{unit}: {volume.metadata}")
+    for size, edges in ((b'X="40" PhysicalSizeXUnit="nm" PhysicalSizeY="0.04" PhysicalSizeZ="1"', [0.04, 0.04, 1]),
+                        (b'X="400" PhysicalSizeY="400" PhysicalSizeZ="1" PhysicalSizeZUnit="mm"', [0.4, 0.4, 1]),
+                        (b'X="1e999" PhysicalSizeY="1" PhysicalSizeZ="1"', None)):
+        (folder / "a.tif").write_bytes(tiff(pages, [(270, 2, b'<Pixels SizeZ="4" PhysicalSize%s>\0' % size)]))
+        volume = Volume("mirel_lsm_to_3d32", folder / "a.tif")
+        check(close(volume.numbers("Image/Scale"), edges, 1e-9) if edges else "Image/Scale" not in volume.metadata,
+              f"{size}: {volume.metadata}")
+
     # Of large files only the first picture has a page: the others lie behind it, as long as there are any.
     alone = tiff([range(6)], [(270, 2, b"images=3\nslices=3\n\0")])
     entry = struct.pack("<HHI", 273, 4, 1)
@@ -251,6 +269,7 @@ def test_tiff(folder):
     check(volume.sizes == (2, 3, 2, 2) and volume.values == sum(pages, []), f"{volume.sizes}")
     check(close(volume.numbers("Image/Scale"), [0.1, 0.2, 0.5], 1e-9), f"{volume.metadata}")
 
+
 def test_slice_files(folder):
     picture = b"FIELD\nNorm\nU16 2\n2\n2 1\n4\n\1\2\3\4\nENDFIELD\n"
     capsule = b"FIELD\nFileCapsule\nU8 1\n1\n5\n5\n%PDF-\nENDFIELD\n"
@@ -263,10 +282,17 @@ def test_slice_files(folder):
 
 
 def test_damaged(folder):
-    """Files that end early or lie about their sizes: a message and an error, and at once."""
+    """Files that end early or lie about their sizes: a message and an error, at once and without much memory."""
     header, data = nifti(4, "h", VALUES)
     huge, _ = nifti(4, "h", VALUES, sizes=(32767,) * 7)
     negative, _ = nifti(4, "h", VALUES, sizes=(2, -3, 4))
+    wide = tiff([range(6)]).replace(struct.pack("<HHII", 256, 4, 1, 2), struct.pack("<HHII", 256, 4, 1, 30000))
+    wide = wide.replace(struct.pack("<HHII", 257, 4, 1, 3), struct.pack("<HHII", 257, 4, 1, 30000))
+    # Two rows of 2 colours, of which the second lies behind the end.
+    tags = ((256, 1, 2), (257, 1, 2), (258, 1, 8), (259, 1, 1), (262, 1, 2), (273, 2, 8), (277, 1, 3), (278, 1, 1),
+            (279, 2, 16))
+    colours = (b"II*\0" + struct.pack("<5IH", 24, 4, 9999, 6, 6, len(tags))
+               + b"".join(struct.pack("<HHII", tag, 4, count, number) for tag, count, number in tags) + bytes(4))
     for program, content in (("mirel_analyze_to_3d32", header + bytes(4) + data[:-1]),
                              ("mirel_analyze_to_3d32", header[:200]), ("mirel_analyze_to_3d32", huge + data),
                              ("mirel_analyze_to_3d32", negative + bytes(4) + data),
@@ -276,11 +302,13 @@ def test_damaged(folder):
                               b"ElementDataFile = /dev/zero\n"),
                              ("mirel_lsm_to_3d32", tiff([range(6)])[:30]),
                              ("mirel_lsm_to_3d32", tiff([range(6), range(6)])[:-20]),
+                             ("mirel_lsm_to_3d32", wide), ("mirel_lsm_to_3d32", colours),
                              ("mirel_dicom_to_P5", bytes(128) + b"DICM" + b"\2\0\0\0UL\4\0\xff\xff\xff\xff"),
                              ("mirel_FST_extract", b"MIREL_FST\nFIELD\nNorm\nU16 2\n2\n9 9\n162\n12")):
         (folder / "damaged").write_bytes(content)
         result = run(program, folder / "damaged")
         check(result.returncode == 1 and result.stderr, f"{program}: {result}")
+    check(resource.getrusage(resource.RUSAGE_CHILDREN).ru_maxrss < 1 << 20, "more than a gigabyte was taken")
 
 
 def test_storage(folder):

@@ -8,6 +8,7 @@
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
+#include <span>
 #include <stdexcept>
 
 namespace {
@@ -20,6 +21,22 @@ std::string described(const std::string& comment, const std::string& name) {
   if (found == std::string::npos) return {};
   const size_t from = found + name.size() + 1;
   return comment.substr(from, comment.find('\n', from) - from);
+}
+
+// How many slices, channels or times a file tells. Whether that fits its pages is seen later.
+int told_count(const std::string& text) { return std::clamp(atoi(text.c_str()), 1, 1 << 20); }
+
+// How many make a millimetre; 0 for what is no length.
+double units_per_millimetre(const std::string& name) {
+  constexpr struct {
+    const char* name;
+    double count;
+  } units[] = {{"nm", 1e6},         {"um", 1000},    {"micron", 1000},  {"\\u00B5m", 1000},
+               {"\xc2\xb5m", 1000}, {"\xb5m", 1000}, {"&#181;m", 1000}, {"mm", 1},
+               {"cm", 0.1},         {"m", 0.001},    {"inch", 1 / 25.4}};
+  for (const auto& unit : units)
+    if (name == unit.name) return unit.count;
+  return 0;
 }
 
 // The value of SizeZ="12" in an element of XML.
@@ -101,8 +118,7 @@ void tiff_stack::find_microscope_block() {
   if (std::ranges::any_of(counts, [](int count) { return count < 1; })) return;
   microscope_ = true;
   slices_ = counts[0], channels_ = counts[1], times_ = counts[2];
-  for (double& edge : edges_) edge *= 1e6;
-  unit_ = "um";
+  unit_ = "m";
 }
 
 void tiff_stack::examine_page() {
@@ -136,7 +152,8 @@ int tiff_stack::channels_in_pixels() {
   const uint16_t* kinds = nullptr;
   if (rendered_) return 1;
   if (!TIFFGetField(file_.get(), TIFFTAG_EXTRASAMPLES, &count, &kinds)) return samples_;
-  return samples_ - static_cast<int>(std::count_if(kinds, kinds + count, [](int kind) { return kind != 0; }));
+  const auto opacities = std::count_if(kinds, kinds + count, [](int kind) { return kind != 0; });
+  return std::max(samples_ - static_cast<int>(opacities), 1);
 }
 
 // Files of more than 4 GB have a page for the first picture only: the others follow, as the comment tells.
@@ -154,10 +171,8 @@ int tiff_stack::pictures_behind(int told) {
   return told;
 }
 
-void tiff_stack::read_comment(const std::string& comment, int pages) {
-  const auto count = [&](const char* name) {
-    return std::clamp(atoi(described(comment, name).c_str()), 1, pages);
-  };
+void tiff_stack::read_comment(const std::string& comment) {
+  const auto count = [&](const char* name) { return told_count(described(comment, name)); };
   slices_ = count("slices"), channels_ = count("channels"), times_ = count("frames");
   const double per_unit = field<float>(file_.get(), TIFFTAG_XRESOLUTION, 0);
   const double per_unit_y = field<float>(file_.get(), TIFFTAG_YRESOLUTION, 0);
@@ -169,10 +184,7 @@ void tiff_stack::read_comment(const std::string& comment, int pages) {
   } else if (unit_.empty()) {
     edges_[0] = told_edge(file_.get(), TIFFTAG_XRESOLUTION);
     edges_[1] = told_edge(file_.get(), TIFFTAG_YRESOLUTION);
-    // Bodies are measured, printed and read by other programs in millimetres.
-    const bool is_body = edges_[0] >= 100;
-    if (is_body) edges_[0] /= 1000, edges_[1] /= 1000;
-    unit_ = is_body ? "mm" : "um";
+    unit_ = "um";
   }
 }
 
@@ -180,30 +192,26 @@ void tiff_stack::read_comment(const std::string& comment, int pages) {
 void tiff_stack::read_xml(const std::string& comment) {
   const size_t from = comment.find("<Pixels ");
   const std::string told = comment.substr(from, comment.find('>', from) - from);
-  const auto count = [&](const char* name) {
-    return std::clamp(atoi(attribute(told, name).c_str()), 1, static_cast<int>(pages_.size()) * samples_);
-  };
+  const auto count = [&](const char* name) { return told_count(attribute(told, name)); };
   slices_ = count("SizeZ"), times_ = count("SizeT");
   channels_ = colour_ ? std::max(count("SizeC") / samples_, 1) : count("SizeC");
   const std::string order = attribute(told, "DimensionOrder");
   if (order.size() == 5 && std::is_permutation(order.begin() + 2, order.end(), order_.begin()))
     order_ = order.substr(2);
-  constexpr const char* names[] = {"PhysicalSizeX", "PhysicalSizeY", "PhysicalSizeZ"};
-  for (int axis = 0; axis < 3; ++axis) edges_[axis] = atof(attribute(told, names[axis]).c_str());
-  unit_ = attribute(told, "PhysicalSizeXUnit");
-  if (unit_.empty()) unit_ = "um";
+  unit_ = "um";
+  for (int axis = 0; axis < 3; ++axis) {
+    const std::string name = std::string("PhysicalSize") + "XYZ"[axis], unit = attribute(told, name + "Unit");
+    edges_[axis] = atof(attribute(told, name).c_str());
+    if (!unit.empty()) edges_[axis] *= 1000 / units_per_millimetre(unit);
+  }
 }
 
 void tiff_stack::find_order() {
   TIFFSetDirectory(file_.get(), pages_[0]);
   const char* text = field<const char*>(file_.get(), TIFFTAG_IMAGEDESCRIPTION, "");
   const std::string comment = text;
-  const int pages = std::max<int>(pages_.size(), pictures_behind(atoi(described(comment, "images").c_str())));
-  if (comment.find("<Pixels ") != std::string::npos)
-    read_xml(comment);
-  else if (!microscope_)
-    read_comment(comment, pages);
-  if (unit_ == "micron" || unit_ == "\\u00B5m" || unit_ == "\xc2\xb5m" || unit_ == "\xb5m") unit_ = "um";
+  const int pages = std::max<int>(pages_.size(), pictures_behind(told_count(described(comment, "images"))));
+  if (!microscope_) comment.find("<Pixels ") == std::string::npos ? read_comment(comment) : read_xml(comment);
   // Single slices that become one volume show their first channel.
   const int in_pixels = pages > 1 ? channels_in_pixels() : 1;
   side_by_side_ = microscope_ || in_pixels > 1;
@@ -217,10 +225,17 @@ void tiff_stack::find_order() {
 }
 
 bool tiff_stack::voxel_size(double (&edges)[3], std::string& unit) const {
-  if (!(edges_[0] > 0 && edges_[1] > 0)) return false;
+  const auto is_length = [](double edge) { return edge > 0 && std::isfinite(edge); };
+  if (!is_length(edges_[0]) || !is_length(edges_[1])) return false;
   std::copy_n(edges_, 3, edges);
-  if (!(edges[2] > 0)) edges[2] = edges[0];
+  if (!is_length(edges[2])) edges[2] = edges[0];
   unit = unit_;
+  const double per_millimetre = units_per_millimetre(unit_);
+  if (per_millimetre == 0) return true;
+  // Bodies are measured, printed and read by other programs in millimetres, cells in micrometres.
+  const bool is_body = edges[0] / per_millimetre >= 0.1;
+  for (double& edge : edges) edge /= is_body ? per_millimetre : per_millimetre / 1000;
+  unit = is_body ? "mm" : "um";
   return true;
 }
 
@@ -257,10 +272,10 @@ void tiff_stack::read_behind(size_t picture, std::vector<uint8_t>& pixels) {
 
 void tiff_stack::read_rendered(std::vector<uint8_t>& pixels) {
   const size_t count = static_cast<size_t>(width_) * height_;
-  std::vector<uint32_t> rendered(count);
-  if (!TIFFReadRGBAImageOriented(file_.get(), width_, height_, rendered.data(), ORIENTATION_TOPLEFT))
-    throw std::runtime_error("cannot read a page");
-  for (const uint32_t pixel : rendered) {
+  const auto rendered = std::make_unique_for_overwrite<uint32_t[]>(count);
+  if (!TIFFReadRGBAImageOriented(file_.get(), width_, height_, rendered.get(), ORIENTATION_TOPLEFT, 1))
+    throw std::runtime_error("a page is cut short or damaged");
+  for (const uint32_t pixel : std::span(rendered.get(), count)) {
     pixels.push_back(TIFFGetR(pixel));
     if (!colour_) continue;
     pixels.push_back(TIFFGetG(pixel));
@@ -268,7 +283,8 @@ void tiff_stack::read_rendered(std::vector<uint8_t>& pixels) {
   }
 }
 
-// One number of each pixel. Pages are stored in rows or in tiles, the samples side by side or apart.
+// One number of each pixel. Pages are stored in rows or in tiles, the samples side by side or apart. Memory
+// grows with what arrives, not with what a header promises: a block takes none until it is written to.
 void tiff_stack::read_samples(int sample, std::vector<uint8_t>& pixels) {
   TIFF* const file = file_.get();
   const bool apart =
@@ -277,7 +293,6 @@ void tiff_stack::read_samples(int sample, std::vector<uint8_t>& pixels) {
                skipped = apart ? 0 : size * sample;
   const auto plane = static_cast<uint16_t>(apart ? sample : 0);
   const size_t start = pixels.size(), row_bytes = width_ * size;
-  pixels.resize(start + row_bytes * height_);
   const auto copy = [&](const uint8_t* from, uint8_t* to, size_t count) {
     for (size_t i = 0; i < count; ++i) std::memcpy(to + i * size, from + i * stride + skipped, size);
   };
@@ -285,20 +300,24 @@ void tiff_stack::read_samples(int sample, std::vector<uint8_t>& pixels) {
   const bool tiled = TIFFIsTiled(file);
   const size_t tile_width = tiled ? field<uint32_t>(file, TIFFTAG_TILEWIDTH, 0) : width_;
   const size_t tile_height = tiled ? field<uint32_t>(file, TIFFTAG_TILELENGTH, 0) : 1;
-  std::vector<uint8_t> block(static_cast<size_t>(tiled ? TIFFTileSize64(file) : TIFFScanlineSize64(file)));
-  if (tile_width == 0 || tile_height == 0 || block.size() < tile_width * tile_height * stride)
+  const uint64_t block_size = tiled ? TIFFTileSize64(file) : TIFFScanlineSize64(file);
+  if (tile_width == 0 || tile_height == 0 || block_size < tile_width * tile_height * stride)
     throw std::runtime_error("a page is damaged");
+  const auto block = std::make_unique_for_overwrite<uint8_t[]>(block_size);
   for (size_t y = 0; y < size_t(height_); y += tile_height) {
+    const size_t lines = std::min(tile_height, height_ - y);
+    pixels.resize(pixels.size() + lines * row_bytes);
     for (size_t x = 0; x < size_t(width_); x += tile_width) {
-      const bool good = tiled ? TIFFReadTile(file, block.data(), static_cast<uint32_t>(x),
+      const bool good = tiled ? TIFFReadTile(file, block.get(), static_cast<uint32_t>(x),
                                              static_cast<uint32_t>(y), 0, plane) >= 0
-                              : TIFFReadScanline(file, block.data(), static_cast<uint32_t>(y), plane) >= 0;
+                              : TIFFReadScanline(file, block.get(), static_cast<uint32_t>(y), plane) >= 0;
       if (!good) throw std::runtime_error("a page is cut short or damaged");
-      for (size_t line = 0; line < std::min(tile_height, height_ - y); ++line) {
-        const size_t row = upside_down_ ? height_ - 1 - y - line : y + line;
-        copy(&block[line * tile_width * stride], &pixels[start + row * row_bytes + x * size],
+      for (size_t line = 0; line < lines; ++line)
+        copy(&block[line * tile_width * stride], &pixels[start + (y + line) * row_bytes + x * size],
              std::min(tile_width, width_ - x));
-      }
     }
   }
+  if (!upside_down_) return;
+  const auto row = [&](size_t y) { return pixels.begin() + static_cast<ptrdiff_t>(start + y * row_bytes); };
+  for (size_t y = 0; y < size_t(height_) / 2; ++y) std::swap_ranges(row(y), row(y + 1), row(height_ - 1 - y));
 }

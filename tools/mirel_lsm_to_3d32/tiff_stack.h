@@ -35,7 +35,7 @@ class tiff_stack {
   void examine_page();
   int channels_in_pixels();
   void find_order();
-  void read_comment(const std::string& comment, int pages);
+  void read_comment(const std::string& comment);
   void read_xml(const std::string& comment);
   int pictures_behind(int told);
   void read_samples(int sample, std::vector<uint8_t>& pixels);
