@@ -31,7 +31,7 @@ int32_t view_half_slice(const view& where) {
   const renderer* const instance = where.current_renderer;
   const voxelfield* const volume = instance ? renderer_get_defaultfield(instance) : nullptr;
   if (where.camgeometry != CAMERA_FLAT || !volume) return 0;
-  const double voxels = length(world_to_voxel(*volume, view_get_FoR(&where)).turn(where.vdir));
+  const double voxels = length(view_to_voxel(*volume, where).turn(where.vdir));
   constexpr double thickest_slab = 1000, deepest = 1 << 30;
   const bool looks_deeper = instance->rendermodenum > 0 && instance->maxdepth <= thickest_slab;
   const double thickness = 1 / voxels + (looks_deeper ? std::max(instance->maxdepth, 0.0) : 0);

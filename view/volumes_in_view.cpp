@@ -76,6 +76,14 @@ voxelfield volume_as_layer(const voxelfield& volume, const view& where) {
   return layer;
 }
 
+affine_map voxel_to_view(const voxelfield& volume, const view& where) {
+  return voxel_to_world(volume_as_layer(volume, where), view_get_FoR(&where));
+}
+
+affine_map view_to_voxel(const voxelfield& volume, const view& where) {
+  return inverse(voxel_to_view(volume, where));
+}
+
 int voxelfield_gettrans(const voxelfield* volume, const char* target, double* transform) {
   const affine_map map = voxel_to_world(*volume, target);
   std::copy_n(map.matrix, 9, transform);
@@ -100,7 +108,7 @@ int volume_turn_reltoview(voxelfield* volume, const double* centre, double a, do
 }
 
 void view_go_to_voxel(view* where, const voxelfield& volume, int x, int y, int z) {
-  where->vpos = voxel_to_world(volume, view_get_FoR(where))({x + 0.5, y + 0.5, z + 0.5});
+  where->vpos = voxel_to_view(volume, *where)({x + 0.5, y + 0.5, z + 0.5});
   view_tocamera_onlypos(where);
   where->changed |= VIEW_RERENDER;
 }

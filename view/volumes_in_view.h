@@ -19,6 +19,9 @@ ZT_API_CLASS std::optional<vector3> way_to_place(const voxelfield& volume, const
 // The record of what a layer of a view draws: it lies over the lowest layer as the files of both say, if
 // their patients lie alike.
 ZT_API_CLASS voxelfield volume_as_layer(const voxelfield& volume, const view& where);
+// Where a view draws its voxels, in its frame of reference.
+ZT_API_CLASS affine_map voxel_to_view(const voxelfield& volume, const view& where);
+ZT_API_CLASS affine_map view_to_voxel(const voxelfield& volume, const view& where);
 // From where the lowest layer is drawn to where its file says, if it does. All others depend on it.
 std::optional<vector3> way_of_lowest_layer(const view& where);
 

@@ -28,13 +28,15 @@ TEST_CASE("layers lie over each other as their files say") {
       };
       voxelfield* const layer = make("above", above);
       const voxelfield* const lowest = make("below", below);
-      const view& where = *world.add("Main");
+      view& where = *world.add("Main");
       const auto place = [&](const voxelfield& volume) {
-        return text_of(voxel_to_world(volume_as_layer(volume, where), view_get_FoR(&where))(middle));
+        return text_of(voxel_to_view(volume, where)(middle));
       };
       const std::string wanted = text_of(voxel_to_world(*lowest)(middle));
       CHECK(place(*lowest) == wanted);
       CHECK(place(*layer) == wanted);
+      view_go_to_voxel(&where, *layer, 0, 0, 0);
+      CHECK(text_of(where.vpos) == wanted);
 
       // Also when their frames of reference are turned against each other about that place.
       const double half_turn[] = {-1, 0, 0, 0, -1, 0, 0, 0, 1}, nowhere[] = {0, 0, 0};
@@ -77,8 +79,8 @@ TEST_CASE("layers of a patient who lies prone or feet first lie over each other,
     const voxelfield* const lowest = make("below", {5, 6, 7});
     const view& where = *world.add("Main");
     const vector3 middle = {0.5, 0.5, 0.5};
-    const affine_map drawn = voxel_to_world(volume_as_layer(*layer, where), view_get_FoR(&where));
-    CHECK(text_of(drawn(middle) - voxel_to_world(*lowest)(middle)) == text_of(patient.way));
+    CHECK(text_of(voxel_to_view(*layer, where)(middle) - voxel_to_world(*lowest)(middle)) ==
+          text_of(patient.way));
   }
 }
 

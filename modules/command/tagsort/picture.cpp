@@ -107,7 +107,7 @@ int mod_command_tagsort_markc_renderer(cmdentry* row, cmd_context* context, char
   }
   const voxelfield* const volume = call.volume();
   if (!volume) return call.fail("Cannot determine voxelfield.");
-  const affine_map to_world = voxel_to_world(*volume, where->FrameOfReference);
+  const affine_map to_world = voxel_to_view(*volume, *where);
   const view_projection project(*where);
   return call.remark("MarkC_Renderer", change, [=](const voxel_row& at, int x) {
     const screen_point pixel = project(to_world({x + 0.5, at.y + 0.5, at.z + 0.5}));

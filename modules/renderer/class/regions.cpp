@@ -186,7 +186,7 @@ int mod_render_class_findcolor(cmdentry* row, cmd_context* context, char* args) 
   if (call.answered()) return 0;
 
   const voxelfield& volume = *call.volume();
-  vector3 place = world_to_voxel(volume, view_get_FoR(where))(where->vpos);
+  vector3 place = view_to_voxel(volume, *where)(where->vpos);
   clipvector2volume(&place, &volume);
   const int64_t width = volume.size[0], slice = width * volume.size[1];
   how.from = static_cast<int64_t>(place.z) * slice + static_cast<int64_t>(place.y) * width +

@@ -15,7 +15,7 @@ static int search(bool forward) {
   const void* const classes =
       where && volume ? volume_getfield_dataptr_checksize_defpath("Class", EF_U8) : nullptr;
   if (!classes) return 0;
-  vector3 place = world_to_voxel(*volume, view_get_FoR(where))(where->vpos);
+  vector3 place = view_to_voxel(*volume, *where)(where->vpos);
   clipvector2volume(&place, volume);
   const size_t row = volume->size[0], slice = row * volume->size[1], count = slice * volume->size[2];
   const size_t here = static_cast<size_t>(place.x) + static_cast<size_t>(place.y) * row +
