@@ -164,8 +164,15 @@ int process_events() {
   return happened;
 }
 
+// Some run scripts, as those of views do that got another size.
+int run_callbacks() {
+  const command_turn turn;
+  return widgets_run_callbacks() + MRTimersRun();
+}
+
 // What waited until the user rests.
 int do_pending_work() {
+  const command_turn turn;
   const double rest = timerSecsSinceStart() - last_activity;
   int happened = 0;
   if (global_state.pending_work & PENDING_FULL_RENDER && rest >= rest_before_full_render) {
@@ -274,7 +281,7 @@ static int run_pass(int wait) {
   announce_log_lines();
   if ((global_state.framenum & 0xffff) == 0) view_camera_normalize_all();
 
-  int happened = widgets_run_callbacks() + MRTimersRun();
+  int happened = run_callbacks();
   if (wait && !happened && std::atomic_ref(global_state.events_queued) == 0 && global_state.quit == -1) {
     wait_for_work();
     if (global_state.input_timeout >= 0) draw_again(curview);
@@ -388,8 +395,9 @@ void draw_work_in_progress() {
   frame_drawn.ring();
 }
 
-// Was each layer drawn with the volume that it shows now?
+// Was the view drawn since then, and each layer with the volume that it shows now?
 static bool is_up_to_date(const view& where) {
+  if (where.changed & VIEW_RENDER_ONCE && frame_wanted()) return false;  // others were quicker than the frame
   for (const renderer_node* node = where.renderers; node; node = node->next) {
     const renderer& layer = *node->instance;
     if (!renderer_is_on(&layer) || !layer.vobject) continue;
@@ -403,7 +411,7 @@ view* draw_current_view() {
   const std::string name = curview ? curview->name : "";
   const uint64_t volume = number_of_current_volume();
   for (int left = 50; left > 0 && curview; --left) {
-    curview->changed |= VIEW_FULL_RENDER | VIEW_RENDER_ONCE;
+    curview->changed |= VIEW_BEST_RENDER | VIEW_RENDER_ONCE;  // else it gets coarser when somebody acts
     draw_work_in_progress();
     if (!curview || curview->name != name || number_of_current_volume() != volume) return nullptr;
     if (is_up_to_date(*curview)) return curview;

@@ -60,7 +60,7 @@ int http_handle_CMD_list(tcp_connection* connection, http_request& request) {
   xml_reply reply(connection, request);
   int success = 0;
   {
-    command_batch batch(connection, reply.target());
+    command_batch batch(connection, reply.target(), command_batch::TOGETHER);
     scoped_context context;
     context.reply = reply.target();
     context.session = request.session;

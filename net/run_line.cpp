@@ -12,7 +12,6 @@
 #include "language/reply.h"
 #include "language/session.h"
 #include "net/server.h"
-#include "view/turns.h"
 
 constexpr int longest_turn = 256;  // lines, while others wait
 constexpr size_t most_collected = 1 << 17;
@@ -24,13 +23,14 @@ static long clock_tick() {
   return now.tv_nsec;
 }
 
-command_batch::command_batch(const tcp_connection* client, tcp_connection* replies)
-    : connection_(replies), client_(client->socket) {
+command_batch::command_batch(const tcp_connection* client, tcp_connection* replies, lines kind)
+    : connection_(replies), client_(client->socket), kind_(kind) {
   command_lock().lock();
   taken_at_ = clock_tick();
 }
 
 command_batch::~command_batch() {
+  turn_.reset();
   const bool for_the_loop = commands_left_work();
   command_lock().unlock();
   if (for_the_loop) wake_event_loop();
@@ -42,6 +42,7 @@ void command_batch::pause_if_needed() {
       command_lock().waiting() > 0 && (++lines_ > longest_turn || clock_tick() != taken_at_);
   if (!much_output && !others_turn) return;
   {
+    const kept_choice ours;
     const command_lock_break others_first;
     if (much_output) tcp_flush(connection_);
   }
@@ -50,13 +51,14 @@ void command_batch::pause_if_needed() {
 }
 
 int command_batch::run(cmd_context* context, std::string_view line) {
+  if (kind_ == ONE_BY_ONE) turn_.reset();
   pause_if_needed();
   if ((connection_->flags & CONN_CLOSE) || nobody_waits() || global_state.quit != -1) return 1;
   if (line.size() >= longest_command_line) {
     tcp_sayerror(context, REPLY_ERROR, "Oversized command. Ignoring.");
     return 1;
   }
-  const command_turn turn;
+  if (!turn_) turn_.emplace();
   activeuser_set(context->session);   // others may have run in between
   char buffer[longest_command_line];  // the values that replace expressions need room
   memcpy(buffer, line.data(), line.size());

@@ -1,9 +1,11 @@
 // Runs the command lines that clients send.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "core/asker.h"
+#include "view/turns.h"
 
 struct cmd_context;
 struct tcp_connection;
@@ -13,8 +15,10 @@ struct tcp_connection;
 // Who hangs up stops his command, and those behind it don't run.
 class command_batch {
  public:
+  // Lines that belong together go on with their own volume and view when others had the lock between them.
+  enum lines { ONE_BY_ONE, TOGETHER };
   // The replies may be collected elsewhere than in the client's own connection.
-  command_batch(const tcp_connection* client, tcp_connection* replies);
+  command_batch(const tcp_connection* client, tcp_connection* replies, lines kind = ONE_BY_ONE);
   ~command_batch();
   command_batch(const command_batch&) = delete;
   command_batch& operator=(const command_batch&) = delete;
@@ -28,6 +32,8 @@ class command_batch {
 
   tcp_connection* connection_;  // takes the replies
   const asker client_;
+  const lines kind_;
+  std::optional<command_turn> turn_;
   int lines_ = 0;  // run since others began to wait
   long taken_at_;  // clock tick
 };

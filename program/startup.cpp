@@ -181,7 +181,6 @@ void run_batch(const std::string& command, cmd_context* outer) {
   std::string line = command;
   line.resize(std::max(line.size() + 1, longest_command_line));  // values make it longer
   scoped_context context(outer);
-  const command_turn turn;
   parse_and_run_command_in_curview(&context, line.data(), static_cast<int>(line.size()));
   batch_is_due = false;
   if (nobody_waits()) {
@@ -317,6 +316,7 @@ void greet(const start_options& options) {
 }
 
 void run_start_scripts(const start_options& options) {
+  const command_turn turn;
   scoped_context context;
   context.session = global_state.session;
   const auto running = [] { return global_state.quit == -1; };

@@ -27,49 +27,60 @@ static void choose_view(const choice_of_objects& wanted) {
   if (!layer || layer->name != wanted.renderer) view_renderer_set_current(where, wanted.renderer.c_str());
 }
 
-static void choose(const choice_of_objects& wanted) {
+// What was chosen last, by whomever, and what was current when somebody looked for that. Under the command lock,
+// and of use only while there are turns in which others ran: each of these may work on something else.
+static int interrupted = 0;
+static choice_of_objects chosen, noticed;
+
+static void notice_choice() {
+  const choice_of_objects now = current_objects();
+  // The volume behind one that has ended was chosen by nobody.
+  if (std::exchange(current_volume_was_chosen, false)) chosen.volume = now.volume;
+  if (std::tie(now.view, now.renderer) != std::tie(noticed.view, noticed.renderer)) {
+    chosen.view = now.view;
+    chosen.renderer = now.renderer;
+  }
+  noticed = now;
+}
+
+static void go_to(const choice_of_objects& wanted) {
   if (wanted.volume != number_of_current_volume()) {
     choose_volume_or_none(wanted.volume);
     view_mark_all_for_rerender();
   }
   choose_view(wanted);
+  noticed = current_objects();
+}
+
+static void go_to_chosen() {
+  const voxelfield* const otherwise = curvoxelfield ? curvoxelfield : voxelfieldroot;
+  if (!get_voxelfield_with(chosen.volume) && otherwise) chosen.volume = otherwise->number;
+  go_to(chosen);
 }
 
 command_turn::command_turn() : outer_(std::exchange(innermost, this)) {}
 
 command_turn::~command_turn() {
   innermost = outer_;
-  if (!choices_) return;
-  notice_changes(OURS);
-  uint64_t& volume = choices_->last.volume;
-  const voxelfield* const otherwise = curvoxelfield ? curvoxelfield : voxelfieldroot;
-  if (!get_voxelfield_with(volume) && otherwise) volume = otherwise->number;
-  choose(choices_->last);
-}
-
-// What is another one than before was chosen since then. But when a command ends its volume, the one behind
-// that becomes the current one, which nobody has chosen.
-void command_turn::notice_changes(chosen_by whom) {
-  const choice_of_objects now = current_objects();
-  if (!choices_) choices_ = {now, now};
-  auto& [own, last] = *choices_;
-  const bool was_ended = whom == OURS && own.volume != 0 && !get_voxelfield_with(own.volume);
-  if (now.volume != own.volume && !was_ended) last.volume = now.volume;
-  if (std::tie(now.view, now.renderer) != std::tie(own.view, own.renderer)) {
-    last.view = now.view;
-    last.renderer = now.renderer;
-  }
-  own = now;
+  if (!others_ran_) return;
+  notice_choice();
+  go_to_chosen();
+  --interrupted;
 }
 
 kept_choice::kept_choice() : turn_(innermost) {
-  if (turn_) turn_->notice_changes(command_turn::OURS);
+  if (!turn_) return;
+  if (!std::exchange(turn_->others_ran_, true) && interrupted++ == 0) {
+    chosen = noticed = current_objects();
+    current_volume_was_chosen = false;
+  }
+  notice_choice();
+  ours_ = noticed;
+  if (!curvoxelfield) go_to_chosen();  // only this command has none
 }
 
 kept_choice::~kept_choice() {
   if (!turn_) return;
-  const choice_of_objects ours = turn_->choices_->own;
-  turn_->notice_changes(command_turn::OTHERS);
-  choose(ours);
-  turn_->choices_->own = current_objects();
+  notice_choice();
+  go_to(ours_);
 }

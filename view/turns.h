@@ -11,13 +11,12 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
 
 #include "core/export.h"
 
 struct choice_of_objects {
-  uint64_t volume;
+  uint64_t volume = 0;
   std::string view, renderer;
 };
 
@@ -30,15 +29,8 @@ class ZT_API_CLASS command_turn {
 
  private:
   friend class kept_choice;
-  // What the command works on, and what counts when it has ended.
-  struct choices {
-    choice_of_objects own, last;
-  };
-  enum chosen_by { OURS, OTHERS };
-  void notice_changes(chosen_by whom);
-
   command_turn* const outer_;
-  std::optional<choices> choices_;  // since others ran
+  bool others_ran_ = false;
 };
 
 // Does nothing outside of a turn. A volume that has ended meanwhile leaves the command none.
@@ -51,4 +43,5 @@ class ZT_API_CLASS kept_choice {
 
  private:
   command_turn* const turn_;
+  choice_of_objects ours_;
 };

@@ -19,6 +19,7 @@
 
 voxelfield* voxelfieldroot;
 voxelfield* curvoxelfield;
+bool current_volume_was_chosen;
 
 static void count(uint32_t* counter) {
   ++*counter;
@@ -59,6 +60,7 @@ int voxelfield_set(const char* text) {
 
 int voxelfield_set_by_vf(voxelfield* volume) {
   if (!volume) return 1;
+  current_volume_was_chosen = true;
   if (volume == curvoxelfield) return 0;
   curvoxelfield = volume;
   volume_vars_follow_current();

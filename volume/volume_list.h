@@ -51,6 +51,8 @@ void volumes_destroy(std::span<voxelfield* const> volumes);
 uint64_t number_of_current_volume();
 voxelfield* get_voxelfield_with(uint64_t number);
 void choose_volume_or_none(uint64_t number);
+// Set when a volume becomes the current one, but not when it follows one that has ended or is found again.
+extern bool current_volume_was_chosen;
 
 // Metadata are read and written by way of the current volume: another one is that for a while.
 class as_current_volume {

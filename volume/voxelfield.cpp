@@ -173,6 +173,7 @@ void volume_take(voxelfield* volume, voxelfield* source) {
   if (!*volume->FrameOfReference)
     std::copy_n(kept.FrameOfReference, sizeof kept.FrameOfReference, volume->FrameOfReference);
   volume_vars_bind_metadata(volume);
+  current_volume_was_chosen |= volume == curvoxelfield;
 }
 
 // ---- Volumes ----
@@ -219,6 +220,7 @@ voxelfield* voxelfield_create(const char* name, const ef_vector* size, int dimen
   add_volume_object(volume);
   if (!(flags & VOLUME_NOT_CURRENT)) {
     curvoxelfield = volume;
+    current_volume_was_chosen = true;
     volume_vars_follow_current();
   }
   volume_list_changed();

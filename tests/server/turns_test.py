@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Commands that let others run in their midst go on with their own volume and view, and leave the others theirs."""
 
+import re
 import sys
 import threading
 
@@ -22,6 +23,10 @@ def answer(line, expression):
 
 
 macros = {name: BEGIN + command + END for name, command in COMMANDS.items()} | {"end": BEGIN + ASK + "VOL_DEL .\n"}
+# Asks twice in a window of the volume's name.
+macros["twice"] = "VOL_SET ${$argv[1]}\n" + "".join(
+    f'CECHO ${{$root.step = "{step} of " + $argv[1]}} ${{$root.func.widget.info($argv[1], , , 0, 0, "Go on?")}}\n'
+    for step in ("first", "second")) + 'RETURN ${$root.vol.current.name == $argv[1]}\n'
 with Server(sys.argv[1], macros=macros) as server:
     user, other, done = server.line(), server.line(), threading.Event()
     for command in "VOL_ADD two 20 20 20", "VOL_ADD three 20 20 20", "VOL_ADD one 70 70 70", "VIEW_ADD other":
@@ -41,6 +46,11 @@ with Server(sys.argv[1], macros=macros) as server:
     try:
         for name in ["save", "fill", "mark"] * 5:
             check(user.command(f"! {name}") == [f"303 O.K. Macro {name} done rc={70 ** 3}."], name)
+        # The same between the lines of a request.
+        session = re.match("300 ([0-9a-f]{32}) ", user.reply("SESSION_SHOW"))[1]
+        lines = "VOL_SET one\n" + "CECHO ${$root.vol.current.name}\n" * 3000
+        reply = server.request("POST", "/CMD/XML", lines, {"Cookie": f"session{server.port:05d}={session}"})[2]
+        check(reply.count(b"O.K. one") == 3000, "a request goes on with another volume")
     finally:
         done.set()
         wanderer.join()
@@ -66,3 +76,28 @@ with Server(sys.argv[1], macros=macros) as server:
     for name in "two", "three":
         user.command(f"VOL_SET {name}")
         check(" Max=0 " in user.command("CLASS_HISTOGRAM")[0], f"{name} was marked")
+
+    # The same when several scripts take turns: what they go back to was not chosen then.
+    for command in "DECLARE string $root.step", "WINDOW_ADD one 300 100", "WINDOW_ADD two 300 100":
+        other.command(command)
+
+    def take_turns(*finally_chosen):
+        askers = {}
+        for name in "one", "two":
+            askers[name] = server.line()
+            askers[name].send(f"! twice {name}\n")
+            wait_until(lambda: answer(other, "$root.step") == f"first of {name}", f"{name} does not ask")
+        for name in "one", "two":
+            other.command(f"EVENT_INJECT -w {name} KCLICK 13")
+            wait_until(lambda: answer(other, "$root.step") == f"second of {name}", f"{name} does not ask again")
+        for command in finally_chosen:
+            other.command(command)
+        for name, asker in askers.items():
+            other.command(f"EVENT_INJECT -w {name} KCLICK 13")
+            check(asker.read_until("\n") == "303 O.K. Macro twice done rc=1.", f"{name} has another volume")
+        return answer(other, "$root.vol.current.name")
+
+    other.command("VOL_ADD one 20 20 20")
+    check(take_turns() == "two", "a script has gone back to its volume, and now everybody has to")
+    check(take_turns("VOL_SET three") == "three", "a choice of others is lost")
+    check(take_turns("VOL_SET two", "VOL_SET one") == "one", "the last choice is lost")
