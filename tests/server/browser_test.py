@@ -412,6 +412,12 @@ def several_views(browser, server):
     wait_until(lambda: numbers(line, across.format("Main", "Main"))[0] > 0.9, "the view of the page stays as it is")
     check(numbers(line, across.format("other", "other"))[0] < 0.9, "another view is turned")
     check(line.command("CECHO ${$root.view.current.name}") == ["303 O.K. other"], "another view is the current one")
+    # What others load is seen in both.
+    (server.work / "shared.nii").write_bytes(nifti(21, ball))
+    check(line.command("LOAD shared.nii") == ["303 O.K. File loaded."], "no volume")
+    browser.wait_for("/^1[01] of 21$/.test(document.querySelector('#slice-text').textContent)")
+    middle = "$root.func.mirel.globaltolocalmove($root.view.other.cam.pos)"
+    wait_until(lambda: max(abs(at) for at in numbers(line, *(f"{middle}.{axis}" for axis in "xyz"))) < 100, "seen from afar")
     line.command("VIEW_DEL other")
 
 

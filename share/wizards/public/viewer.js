@@ -220,10 +220,11 @@ function paintSlice() {
 }
 
 const shownKind = () => camera.flat && volume ? volume.kindBefore(camera) : "3d";
+const wantedKind = () => asked?.kind ?? shownKind();
 
 // Of clicks that are faster than the program the last one counts. Who asks twice for a kind begins afresh.
 function choose(kind) {
-  const afresh = kind === (asked?.kind ?? shownKind());
+  const afresh = kind === wantedKind();
   const mine = asked = {kind};
   for (const button of kinds) button.classList.toggle("asked", button.value === kind);
   view.inTurn(async () => {
@@ -387,8 +388,12 @@ async function refresh() {
   const same = known.volume === before.volume;
   if (!same) left = {};
   if (!same && before.volume) {
-    // It may have come this moment. Or the hand has aimed the view at the volume before, which was still there.
-    await run([known.changes === before.changes ? "! generic/view/follow" : view.macro(`present ${shownKind()}`)]);
+    // It may have come this moment: then the current view follows, and this one after it. Or the hand has aimed the view at
+    // the volume before, which was still there.
+    const lines = known.changes === before.changes ? ["! generic/view/follow"] : [];
+    const [current] = await evaluate("$root.view.current.name") ?? [];
+    if (!lines.length || current !== view.name) lines.push(view.macro(`present ${wantedKind()}`));
+    await run(lines);
     return refresh();
   }
   page.patient.textContent = state.patient ?? "";
