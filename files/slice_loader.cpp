@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/big_memory.h"
 #include "core/file_access.h"
 #include "core/file_numbers.h"
 #include "core/grey_scale.h"
@@ -24,6 +25,7 @@
 #include "files/source_slices.h"
 #include "volume/placement.h"
 #include "volume/reshape.h"
+#include "volume/volume_list.h"
 
 namespace {
 
@@ -136,7 +138,11 @@ int make_room(voxelfield* volume) {
       volume_metadata_get_var_byname(volume->metadata, "Data/SliceNr", nullptr, 0, 0, &var, nullptr) == 0)
     size[2] = std::max(size[2], var->values[var->count - 1].slice[2] + 1);
   const bool more_slices = size[2] > volume->size[2];
-  if (voxel_reallocate_field(volume, &size) != 0) return -1;
+  {
+    const memory_on_arrival slowly(true);  // headers promise much
+    if (voxel_reallocate_field(volume, &size) != 0) return -1;
+  }
+  volume_fill_offsets(volume);
   if (more_slices) voxel_getfromvars(volume, 3);
   return 0;
 }

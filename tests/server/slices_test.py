@@ -118,10 +118,17 @@ def tiff(pixels, width, form=1):
 def test_damaged_tiff(folder):
     """The program that converts many files goes on behind one that is cut short."""
     picture = tiff(bytes([2, 1] * 1600), 40)
+    huge = picture.replace(struct.pack("<2I", 1, 40), struct.pack("<2I", 1, 15000))
+    (folder / "huge").mkdir()
+    for number in range(3):
+        (folder / "huge" / f"{number}.tif").write_bytes(huge)
     for number in range(40):
         (folder / f"t{number}.tif").write_bytes(picture[:{20: 60, 21: 2000}.get(number)])
     with Server(program) as server:
         line = server.line()
+        expect(line, (f"LOAD {folder}/huge", "504 Error: File not found or unreadable."))
+        used = server.memory("VmHWM")
+        check(used < 1 << 30, f"{used >> 20} MB for what headers promise")
         expect(line, (f"LOAD -R {folder}/t*.tif", "303 O.K. File loaded. Parts are missing; the log tells which."))
         there = [voxel(line, "norm", 39, 39, z) for z in (0, 20, 21, 22, 39)]
         check(there == [258, 0, 0, 258, 258], f"{there}")
