@@ -25,7 +25,8 @@ const double* volume_patient_axes(const voxelfield& volume);
 ZT_API_CLASS affine_map world_to_patient(const voxelfield& volume);
 // Except that files tell the middle of a voxel. False for oblique slices from DICOM files.
 ZT_API bool volume_lies_as_in_patient(const voxelfield& volume);
-// Lengths and places count in the unit of the other volume from now on, if both tell theirs.
+// Lengths and places count in the unit of the other volume from now on, if both tell theirs. The metadata,
+// which the copy for a layer shares, keep the old one: once is enough.
 ZT_API void volume_take_unit(voxelfield* volume, const voxelfield& other);
 // To call when both places of the volume are new: its first voxel lies there.
 void volume_set_patient_place(voxelfield* volume, const vector3& place);
