@@ -147,13 +147,14 @@ def greys_fit(line, folder):
         dicom.write(folder / name / "0.dcm", [1300 if i % 16 == 5 else 990 + 7 * i % 20 for i in range(256)], 16, 16, 0,
                     g0008_0060=modality, further=window)
     # Cone beams tell no true Hounsfield units: flesh around teeth is as bright as bone elsewhere. Of lungs that were cut out of a
-    # CT nothing is as bright as flesh. A window that covers all greys says nothing.
-    for name, greys, further in (
-            ("teeth", lambda i: (2600 if i % 16 == 5 else 500 if i > 64 else -900) + 71 * i % 130,
-             {"0028,1050": dicom.numbers("0028,1050", 1000), "0028,1051": dicom.numbers("0028,1051", 4000)}),
-            ("cut", lambda i: -850 + 7 * i % 40 if i > 128 else -1024, {})):
+    # CT nothing is as bright as flesh. A window that covers all greys says nothing, but a wide one for bones does.
+    for name, centre, width, grey in (("teeth", 1000, 4000, lambda i: 2600 if i % 16 == 5 else 500 if i > 64 else -900),
+                                      ("cut", 0, 0, lambda i: -850 if i > 128 else -1024),
+                                      ("skull", 500, 2500, lambda i: 1100 if i % 16 == 5 else 20 if i > 64 else -1000)):
         (folder / name).mkdir()
-        dicom.write(folder / name / "0.dcm", [greys(i) for i in range(256)], 16, 16, 0, signed=True, g0008_0060="CT", further=further)
+        window = {tag: dicom.numbers(tag, number) for tag, number in (("0028,1050", centre), ("0028,1051", width))}
+        dicom.write(folder / name / "0.dcm", [grey(i) + 71 * i % 130 for i in range(256)], 16, 16, 0, signed=True,
+                    g0008_0060="CT", further=window if width else None)
     # What was marked in a CT, in its place.
     (folder / "marks").mkdir()
     dicom.write(folder / "marks" / "0.dcm", [int(i > 30) for i in range(64)], 8, 8, 0, g0008_0060="CT")
@@ -166,6 +167,7 @@ def greys_fit(line, folder):
                                      ("uptake", (0, 0), (1063, 1063)), ("changes", (-400, -400), (400, 400)),
                                      ("mask", (990, 990), (1005, 1300)), ("bones", (990, 990), (1005, 1300)),
                                      ("teeth", (-1000, -700), (1500, 2800)), ("cut", (-1024, -1000), (-850, -500)),
+                                     ("skull", (-750, -750), (1749, 1749)),
                                      ("marks", (0, 0), (1, 1))):
         line.command(f"LOAD {folder}/{name}")
         line.command("! generic/view/present axial")
