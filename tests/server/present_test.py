@@ -146,8 +146,8 @@ def greys_fit(line, folder):
         window = {tag: dicom.numbers(tag, number) for tag, number in (("0028,1050", 128), ("0028,1051", 50))}
         dicom.write(folder / name / "0.dcm", [1300 if i % 16 == 5 else 990 + 7 * i % 20 for i in range(256)], 16, 16, 0,
                     g0008_0060=modality, further=window)
-    # Cone beams tell no true Hounsfield units: flesh around teeth is as bright as bone elsewhere. Of lungs that were cut out of a
-    # CT nothing is as bright as flesh. A window that covers all greys says nothing, but a wide one for bones does.
+    # Cone beams tell no true Hounsfield units: flesh around teeth is as bright as bone elsewhere. Of lungs that were cut out of
+    # a CT nothing is as bright as flesh. A window that covers all greys says nothing, but a wide one for bones does.
     for name, centre, width, grey in (("teeth", 1000, 4000, lambda i: 2600 if i % 16 == 5 else 500 if i > 64 else -900),
                                       ("cut", 0, 0, lambda i: -850 if i > 128 else -1024),
                                       ("skull", 500, 2500, lambda i: 1100 if i % 16 == 5 else 20 if i > 64 else -1000)):
