@@ -81,15 +81,20 @@ with Server(sys.argv[1], macros=macros) as server:
     for command in "DECLARE string $root.step", "WINDOW_ADD one 300 100", "WINDOW_ADD two 300 100":
         other.command(command)
 
+    def begin(name):
+        asker = server.line()
+        asker.send(f"! twice {name}\n")
+        wait_until(lambda: answer(other, "$root.step") == f"first of {name}", f"{name} does not ask")
+        return asker
+
+    def go_on(name):
+        other.command(f"EVENT_INJECT -w {name} KCLICK 13")
+        wait_until(lambda: answer(other, "$root.step") == f"second of {name}", f"{name} does not ask again")
+
     def take_turns(*finally_chosen):
-        askers = {}
-        for name in "one", "two":
-            askers[name] = server.line()
-            askers[name].send(f"! twice {name}\n")
-            wait_until(lambda: answer(other, "$root.step") == f"first of {name}", f"{name} does not ask")
-        for name in "one", "two":
-            other.command(f"EVENT_INJECT -w {name} KCLICK 13")
-            wait_until(lambda: answer(other, "$root.step") == f"second of {name}", f"{name} does not ask again")
+        askers = {name: begin(name) for name in ("one", "two")}
+        for name in askers:
+            go_on(name)
         for command in finally_chosen:
             other.command(command)
         for name, asker in askers.items():
@@ -101,3 +106,11 @@ with Server(sys.argv[1], macros=macros) as server:
     check(take_turns() == "two", "a script has gone back to its volume, and now everybody has to")
     check(take_turns("VOL_SET three") == "three", "a choice of others is lost")
     check(take_turns("VOL_SET two", "VOL_SET one") == "one", "the last choice is lost")
+
+    # Only the script whose volume has ended has none.
+    asker = begin("one")
+    other.command("VOL_DEL one")
+    go_on("one")
+    check(answer(other, "$root.vol.current.name") in ("two", "three"), "nobody has a volume")
+    other.command("EVENT_INJECT -w one KCLICK 13")
+    asker.read_until("\n")
