@@ -97,7 +97,7 @@ std::vector<slice_entry> slices_of(const voxelfield& volume) {
   return entries;
 }
 
-// The common scale, when the slices that have a file need one.
+// The scale that the volume has to get for the slices that have a file; nothing when it keeps its own.
 std::optional<grey_scale> needed_scale(const voxelfield& volume, const std::vector<slice_entry>& entries) {
   if (!voxel_hasHU(&volume)) return std::nullopt;
   std::vector<grey_scale> scales;
@@ -111,9 +111,13 @@ std::optional<grey_scale> needed_scale(const voxelfield& volume, const std::vect
     told &= entry.range && sscanf(entry.range, "%lf %lf %d", &own.lowest, &own.highest, &whole) == 3;
     all = {std::min(all.lowest, own.lowest), std::max(all.highest, own.highest), all.whole && whole != 0};
   }
-  const bool equal = std::ranges::adjacent_find(scales, std::not_equal_to()) == scales.end();
-  if (equal) return std::nullopt;
-  return told ? scale_for(all.lowest, all.highest, all.whole) : common_scale(scales);
+  if (std::ranges::adjacent_find(scales, std::not_equal_to()) != scales.end())
+    return told ? scale_for(all.lowest, all.highest, all.whole) : common_scale(scales);
+  // Slices with other scales may have been cut off, and the volume still has the scale of all.
+  const bool had_others =
+      volume.flags & VOL_NOTLOADED || *metadata_text(volume.metadata, "**Dicom/(0028,1053)*");
+  if (!had_others || scales.empty() || scales[0] == volume_scale(volume)) return std::nullopt;
+  return scales[0];
 }
 
 // The picture's grey values with another scale.

@@ -397,6 +397,13 @@ int voxel_settovars(voxelfield* volume) {
     set("Image/Colours", "directions");
   else
     volume_metadata_erase_var(store, "Image/Colours");
+  // Before they are loaded, slices may have scales of their own only.
+  const auto differs = [&](const char* name) {
+    volume_metadata_var* var = nullptr;
+    return volume_metadata_get_var_byname(store, name, nullptr, 0, 0, &var, nullptr) == 0 && var->count > 1;
+  };
+  if (differs("Dicom/(0028,1052)*") || differs("Dicom/(0028,1053)*"))
+    volume_set_scale(volume, {store->hu_factor, store->hu_offset});
   set_attribute("Dicom/(0028,1052)", "RescaleIntercept", text_of("", &store->hu_offset, 1));
   set_attribute("Dicom/(0028,1053)", "RescaleSlope", text_of("", &store->hu_factor, 1));
   char told[sizeof store->hu_unit];

@@ -729,18 +729,32 @@ def test_diffusion(folder):
 
 
 def test_differing_scales(folder):
-    """Slices that scale their pixels differently, as counts of decays do, are made equal."""
+    """Slices that scale their pixels differently, as counts of decays do, are made equal, whatever became of the volume
+    meanwhile."""
     for z in range(3):
         write_slice(folder / f"{z}.dcm", z, g0028_1052=0.0, g0028_1053=float(z + 1))
-    with Server(program, *(str(folder / f"{z}.dcm") for z in range(3))) as server:
-        expected = [(z + 1) * pixel for z in range(3) for pixel in picture(z)]
-        line = server.line()
-        # A file of the volume still knows how each slice was scaled.
-        for commands in (), (f"SAVE {folder}/saved", f"LOAD -R {folder}/saved", "LOAD_SLICES"):
-            check(all(line.command(command)[0][0] == "3" for command in commands), f"{commands}")
-            found = rescaled(line, folder / "grey")
-            check(max(abs(a - b) for a, b in zip(found, expected)) <= 1.5, f"values after {commands}")
-            check(line.command(f"SAVE -s {folder}/source") == ["504 Error: Error saving file."], "SAVE -s has one scale")
+    numbered = ", ".join(f"$root.vol._FN_000{z}.selnum = {z + 1}" for z in range(3))
+    listed = f"LOAD -R {folder}/0.dcm", f"CECHO ${{{numbered}}}", "VOL_JOIN z", "VOL_SET _FN_0000"
+    saved = f"SAVE {folder}/saved", f"LOAD -R {folder}/saved"
+    cut = "CECHO ${$root.vol.current.clip.min[2] = 2}", "VOL_CUT"
+    for commands, slices, one_scale in (((), range(3), False), ((*saved, "LOAD_SLICES"), range(3), False),
+                                        ((*listed, *saved, "LOAD_SLICES"), range(3), False), (cut, [2], False),
+                                        ((*cut, "LOAD_SLICES"), [2], True), ((*listed, *cut, "LOAD_SLICES"), [2], True)):
+        with Server(program, *(str(folder / f"{z}.dcm") for z in range(3))) as server:
+            line = server.line()
+            expected = [(z + 1) * pixel for z in slices for pixel in picture(z)]
+
+            def compare(after):
+                check(all(line.command(command)[0][0] == "3" for command in after), f"{after}")
+                found = rescaled(line, folder / "grey")
+                check(len(found) == len(expected) and max(abs(a - b) for a, b in zip(found, expected)) <= 1.5,
+                      f"{commands}, {after}: {found}")
+
+            compare(commands)
+            if one_scale:
+                compare((f"SAVE -s {folder}/source", f"LOAD -R {folder}/source"))
+            else:
+                check(line.command(f"SAVE -s {folder}/source") == ["504 Error: Error saving file."], "SAVE -s has one scale")
 
 
 for name, test in list(globals().items()):
