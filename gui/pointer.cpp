@@ -52,12 +52,13 @@ vector3 point_in_front(const view& where, int x, int y) {
 }
 
 template <class T>
-void read_value(voxelfield* volume, const char* field, const rvox& at, int32_t* value) {
-  const voxels<const T> block = volume_block<const T>(volume, field);
+void read_value(voxelfield* volume, const char* field, const ef_vector& place, const rvox& at,
+                int32_t* value) {
+  const voxels<const T> block = volume_block<const T>(volume, field, place);
   if (block) *value = block(at.x, at.y, at.z);
 }
 
-void describe_voxel(voxelfield* volume, const rvox& hit) {
+void describe_voxel(view* where, voxelfield* volume, const rvox& hit) {
   pointer_vars& shown = global_pointer;
   const rvox at = {hit.x >> 16, hit.y >> 16, hit.z >> 16};
   shown.voxel.x = at.x;
@@ -79,9 +80,10 @@ void describe_voxel(voxelfield* volume, const rvox& hit) {
   zt_strncpy(shown.voxel.name, volume->name, sizeof shown.voxel.name);
   const ef_vector& size = volume->size;
   if (at.x < 0 || at.y < 0 || at.z < 0 || at.x >= size[0] || at.y >= size[1] || at.z >= size[2]) return;
-  read_value<uint16_t>(volume, "Norm", at, &shown.voxel.norm);
-  read_value<uint8_t>(volume, "Class", at, &shown.voxel.class_value);
-  read_value<uint8_t>(volume, "Depth", at, &shown.voxel.depth);
+  const ef_vector place = view_get_selectedpoint(where, volume);
+  read_value<uint16_t>(volume, "Norm", place, at, &shown.voxel.norm);
+  read_value<uint8_t>(volume, "Class", place, at, &shown.voxel.class_value);
+  read_value<uint8_t>(volume, "Depth", place, at, &shown.voxel.depth);
 }
 
 bool is_mapped(const view* where, const char* caller) {
@@ -129,7 +131,7 @@ int mouse_save_to_globvars(int x, int y) {
   void* object = nullptr;
   const rvox* const hit = find_rvox(where, x, y, pixel.depth, &object);
   if (!hit || *hit == rvox_novox) return 1;
-  describe_voxel(get_vf_from_objectptr(static_cast<MirelObject*>(object)), *hit);
+  describe_voxel(where, get_vf_from_objectptr(static_cast<MirelObject*>(object)), *hit);
   return 0;
 }
 

@@ -23,11 +23,13 @@ class current_view : public test_view {
 
 TEST_CASE("the voxel under the pointer") {
   const volume_world world;
-  voxelfield* const volume = make_volume("head", sizes(4, 4, 4));
-  volume_block<uint16_t>(volume, "Norm")(1, 2, 3) = 700;
-  volume_block<uint8_t>(volume, "Class")(1, 2, 3) = 5;
+  voxelfield* const volume = make_volume("head", sizes(4, 4, 4, 3));
+  const ef_vector time = {{0, 0, 0, 2}};
+  volume_block<uint16_t>(volume, "Norm", time)(1, 2, 3) = 700;
+  volume_block<uint8_t>(volume, "Class", time)(1, 2, 3) = 5;
   current_view where;
   test_renderer& layer = where.add_layer();
+  layer.selectedpoint = {{0, 0, 0, 7}};  // the last one shows
   layer.vobject = get_volume_object_void(volume);
   layer.hits()(3, 4) = {(1 << 16) + 0x8000, 2 << 16, 3 << 16};
   layer.pixels()(3, 4) = where.pixels()(3, 4) = {1, 2, 3, 0xffff, 512};

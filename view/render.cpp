@@ -164,17 +164,19 @@ void adapt_previews(view* where, double seconds) {
 }
 
 // Marks the voxel in which the camera stands.
-void paint_trail(const view& where) {
-  const auto classes = curvoxelfield ? volume_block<uint8_t>(curvoxelfield, "Class") : voxels<uint8_t>();
+void paint_trail(view* where) {
+  if (!curvoxelfield) return;
+  const auto classes =
+      volume_block<uint8_t>(curvoxelfield, "Class", view_get_selectedpoint(where, curvoxelfield));
   if (!classes) return;
-  const affine_map to_world = voxel_to_world(*curvoxelfield, where.FrameOfReference);
-  const vector3 position = inverse(to_world).turn(where.camera.pos - to_world.offset);
+  const affine_map to_world = voxel_to_world(*curvoxelfield, where->FrameOfReference);
+  const vector3 position = inverse(to_world).turn(where->camera.pos - to_world.offset);
   const auto voxel = [](double coordinate, int size) {
     return coordinate > 0 ? static_cast<int>(std::min<double>(coordinate, size - 1)) : 0;
   };
   uint8_t& here = classes(voxel(position.x, classes.width), voxel(position.y, classes.height),
                           voxel(position.z, classes.depth));
-  here = static_cast<uint8_t>(where.colorize);
+  here = static_cast<uint8_t>(where->colorize);
   extrafield_changed(volume_getfield_checksize_volume("Class", curvoxelfield, EF_U8));
 }
 
@@ -247,7 +249,7 @@ int view_render_all() {
     if (!view_exists(where) || !(where->changed & VIEW_RENDER_ONCE || draws_by_itself(*where))) continue;
     where->changed &= ~VIEW_RENDER_ONCE;
     view_render_view(where);
-    if (view_exists(where) && where->viewflags & VIEW_PAINTTRAIL) paint_trail(*where);
+    if (view_exists(where) && where->viewflags & VIEW_PAINTTRAIL) paint_trail(where);
   }
   for (view* const where : all_views()) {
     if (!view_exists(where) || !(where->changed & VIEW_MERGE)) continue;

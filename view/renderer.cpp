@@ -91,7 +91,10 @@ bool renderer_is_on(const renderer* instance) {
 ef_vector renderer_get_selectedpoint(const renderer* instance) {
   ef_vector point = instance->selectedpoint;
   const voxelfield* const volume = renderer_get_defaultfield(instance);
-  if (volume) ef_vector_clip(&point, &ef_vector_null, &volume->size);
+  if (!volume) return point;
+  clip_box shown = {ef_vector_null, volume->size};
+  ef_clip_intersect(&shown, &volume->clip);
+  ef_vector_clip(&point, &shown.min, &shown.max);
   return point;
 }
 

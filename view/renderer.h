@@ -116,7 +116,8 @@ ZT_API int renderer_create_vars(renderer* instance);
 ZT_API voxelfield* renderer_get_defaultfield(const renderer* instance);
 // Whether it is drawn: nobody has disabled it, and it shows no stranger.
 ZT_API bool renderer_is_on(const renderer* instance);
-// The selected point within the volume that it shows, which may be a shorter series than the one before.
+// What it shows of a series: the selected point, within the volume's clip box. The series before may have
+// been longer.
 ZT_API ef_vector renderer_get_selectedpoint(const renderer* instance);
 ZT_API int renderer_resize_rasterbufs_if_needed(const view* where, renderer* instance);
 
@@ -138,6 +139,8 @@ ZT_API int view_renderer_set_current(view* where, const char* name);
 ZT_API renderer* view_renderer_get_byname(view* where, const char* name);
 ZT_API renderer* view_renderer_get_byfield(view* where, const char* volume);
 ZT_API renderer* view_renderer_findfirst_for_voxelfield(view* where, const voxelfield* volume);
+// What a view shows of a series; the first volume of one that it doesn't show.
+ZT_API ef_vector view_get_selectedpoint(view* where, const voxelfield* volume);
 ZT_API int view_shows_field_coordinates(view* where, const char* volume, const ef_vector* position);
 ZT_API void view_renderer_remove_voxfield(view* where, const voxelfield* volume);
 ZT_API void views_renderer_remove_voxfield(const voxelfield* volume);

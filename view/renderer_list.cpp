@@ -127,6 +127,11 @@ renderer* view_renderer_findfirst_for_voxelfield(view* where, const voxelfield* 
   return find_renderer(where, shows);
 }
 
+ef_vector view_get_selectedpoint(view* where, const voxelfield* volume) {
+  const renderer* const instance = view_renderer_findfirst_for_voxelfield(where, volume);
+  return instance ? renderer_get_selectedpoint(instance) : ef_vector_null;
+}
+
 int view_shows_field_coordinates(view* where, const char* volume, const ef_vector* position) {
   const voxelfield* const shown = volume && *volume ? get_voxelfield_by_name(volume) : curvoxelfield;
   const renderer* const instance = shown ? view_renderer_findfirst_for_voxelfield(where, shown) : nullptr;

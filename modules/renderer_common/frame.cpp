@@ -41,10 +41,7 @@ bool frame::find_volume() {
   scene_.volume = volume;
   instance_->vobject = get_volume_object_void(volume);
 
-  place_ = instance_->selectedpoint;
-  clip_box shown = {ef_vector_null, volume->size};
-  ef_clip_intersect(&shown, &volume->clip);
-  ef_vector_clip(&place_, &shown.min, &shown.max);
+  place_ = renderer_get_selectedpoint(instance_);
   find_fields(place_);
   scene_.distances = scene_.depth;
   return true;

@@ -52,6 +52,10 @@ struct picture_options {
   }
 };
 
+voxels<uint8_t> shown_classes(view* where, voxelfield* volume) {
+  return volume_block<uint8_t>(volume, "Class", view_get_selectedpoint(where, volume));
+}
+
 // Marks the voxels that the pixels show, in whatever volumes they are.
 int64_t mark_visible(voxel_call* call, view* where, const picture<rpix>& pixels, const pixel_test& test,
                      const class_change& change) {
@@ -63,7 +67,7 @@ int64_t mark_visible(voxel_call* call, view* where, const picture<rpix>& pixels,
       void* object = nullptr;
       const rvox* const hit = find_rvox(where, x, y, pixel.depth, &object);
       voxelfield* const volume = hit ? get_vf_from_objectptr(static_cast<MirelObject*>(object)) : nullptr;
-      const auto classes = volume ? volume_block<const uint8_t>(volume, "Class") : voxels<const uint8_t>();
+      const auto classes = volume ? shown_classes(where, volume) : voxels<uint8_t>();
       const voxel_position at =
           hit ? voxel_position{hit->x >> 16, hit->y >> 16, hit->z >> 16} : voxel_position{};
       if (!classes || !contains(classes, at)) continue;
@@ -77,7 +81,7 @@ int64_t mark_visible(voxel_call* call, view* where, const picture<rpix>& pixels,
   for (const auto& [volume, voxels] : seen) {
     if (voxels.count() == 0) continue;
     count += voxels.count();
-    change.apply(volume_block<uint8_t>(volume, "Class"), voxels);
+    change.apply(shown_classes(where, volume), voxels);
     call->changes(extrafield_get_byname(&volume->fields, "Class"), volume);
     call->mark_changed();
   }

@@ -93,10 +93,7 @@ export class View {
     if ((await evaluate(look))?.[0] !== "1") return null;
     // Files tell where the middle of the first voxel lies, and the world begins there with its corner.
     const place = `$root.func.vector.subtract(${seen}.coord, $root.func.mirel.localtoglobal(0.5, 0.5, 0.5, ${volume}))`;
-    // A series that is shorter than the last one shows its end.
-    const time = `${this.renderer}.selectedpoint[3]`, last = `$root.vol[${volume}].size[3] - 1`;
-    const stored = `$root.func.mirel.getfield(${volume}, Norm, ${at}, ${time} < ${last} ? ${time} : ${last})`;
-    const expressions = [look, `$root.func.mirel.toHU(${stored}, ${volume})`, `${seen}.voxel.class`, ...at,
+    const expressions = [look, `$root.func.mirel.toHU(${seen}.voxel.norm, ${volume})`, `${seen}.voxel.class`, ...at,
                          `$root.func.vector.tostring($root.func.mirel.globaltopatientmove(${place}, ${volume}), 6)`,
                          `$root.func.mirel.HUunit(${volume})`, `$root.func.mirel.hasSides(${volume})`,
                          `$root.vol[${volume}].meta.physicalsize.unit`];
