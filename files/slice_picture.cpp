@@ -28,7 +28,10 @@ bool is_slice_stream(int type) {
 // What makes pictures, or volumes of several, of other formats.
 std::vector<converter> picture_converters(int slice) {
   std::vector<std::string> dicom = {"mirel_dicom_to_P5"};
-  if (slice >= 0) dicom.insert(dicom.end(), {"-N", "-s", std::to_string(slice)});
+  if (slice < 0)
+    dicom.emplace_back("-a");
+  else
+    dicom.insert(dicom.end(), {"-N", "-s", std::to_string(slice)});
   return {{MAGIC_DICOM, dicom},
           {MAGIC_PNG, {"pngtopnm"}},
           {MAGIC_JPEG, {"djpeg"}},

@@ -422,6 +422,12 @@ def test_frames_read_again(folder):
         check(line.command("LOAD_SLICES") == ["303 O.K. Slices loaded."], "LOAD_SLICES")
         after = rescaled(line, folder / "grey")
         check(max(abs(a - b) for a, b in zip(before, after)) < 0.1, f"{before} {after}")
+        # A single frame is in the file as it was stored.
+        for command in ("CECHO ${$root.vol.current.clip.min[2] = 5}", "VOL_CUT", "LOAD_SLICES", f"SAVE -s {folder}/last",
+                        f"LOAD -R {folder}/last"):
+            check(line.command(command)[0][0] == "3", command)
+        last = rescaled(line, folder / "grey")
+        check(last == [6 * pixel + 5 for pixel in picture(5)], f"{last}")
 
 
 def test_frames_of_several_times(folder):

@@ -2,6 +2,7 @@
 //
 //   mirel_dicom_to_P5            the picture as PGM or PPM; several frames as a volume
 //   mirel_dicom_to_P5 -N -s 3    one frame, counted from 0, as a picture
+//   mirel_dicom_to_P5 -a         all frames as they are, for a volume that knows the attributes
 //   mirel_dicom_to_P5 -H         the attributes as comment lines
 //   mirel_dicom_to_P5 -f         many files in one run. Reads requests from standard input: "H" for the
 //                                attributes or "P" for the pictures, the name of a file, a zero byte. Answers
@@ -27,7 +28,7 @@
 namespace {
 
 struct options {
-  bool header = false, picture = false, many_files = false;
+  bool header = false, picture = false, slices = false, many_files = false;
   int frame = 0;
 };
 
@@ -121,7 +122,7 @@ void convert(dicom_file& file, const options& wanted, FILE* output) {
     if (wanted.frame < 0 || wanted.frame >= std::ssize(frames) || frames[wanted.frame] < 0)
       throw std::runtime_error("there is no such frame");
     write_picture(file, frames[wanted.frame], output);
-  } else if (wanted.many_files) {
+  } else if (wanted.slices) {
     write_slices(file, output);
   } else {
     write_volumes(file, output);
@@ -141,7 +142,7 @@ void convert_input(const options& wanted) {
 void convert_named(const std::string& name, bool only_header, FILE* output) {
   try {
     dicom_file file(name);
-    convert(file, {.header = only_header, .many_files = true}, output);
+    convert(file, {.header = only_header, .slices = true}, output);
   } catch (const no_picture& error) {
     if (!only_header) throw;
     fprintf(stderr, "%s: %s\n", name.c_str(), error.what());
@@ -154,11 +155,13 @@ void convert_named(const std::string& name, bool only_header, FILE* output) {
 int main(int argc, char** argv) {
   return run_tool("mirel_dicom_to_P5", [&] {
     options wanted;
-    for (int option; (option = getopt(argc, argv, "HNs:f")) != -1;) {
-      if (option == '?') throw std::runtime_error("usage: mirel_dicom_to_P5 [-H] [-N] [-s frame], or -f");
+    for (int option; (option = getopt(argc, argv, "HNs:af")) != -1;) {
+      if (option == '?')
+        throw std::runtime_error("usage: mirel_dicom_to_P5 [-H] [-N] [-s frame] [-a], or -f");
       if (option == 'H') wanted.header = true;
       if (option == 'N' || option == 's') wanted.picture = true;
       if (option == 's') wanted.frame = atoi(optarg);
+      if (option == 'a') wanted.slices = true;
       if (option == 'f') wanted.many_files = true;
     }
     OFLog::configure(OFLogger::ERROR_LOG_LEVEL);
