@@ -77,6 +77,18 @@ TEST_CASE("rounded positions are even") {
   CHECK(arrange_slices(slices)[0].missing == 1);
 }
 
+TEST_CASE("positions with one decimal make a row") {
+  std::vector<slice_place> slices(80);
+  for (int i = 0; i < 80; ++i) {
+    slices[i].depth = std::round(2.5 * (i % 40) - 73) / 10;
+    slices[i].order[5] = i;
+  }
+  const auto stacks = arrange_slices(slices);
+  REQUIRE(stacks.size() == 1);
+  CHECK(stacks[0].height == 40);
+  CHECK(stacks[0].times == 2);
+}
+
 TEST_CASE("slices of different times are never at the same one") {
   constexpr int places = 5, times = 6;
   const struct {
@@ -159,7 +171,7 @@ TEST_CASE("stations behind each other are no rows of their first, second and thi
     }
     CHECK(text_of(arrange_slices(slices)) == "abcde fghij klmno");
     slices.erase(slices.begin() + 7);
-    CHECK(text_of(arrange_slices(slices)) == "abcde fg hi jklmn");
+    CHECK(text_of(arrange_slices(slices)) == "abcde fg-hi jklmn");
   }
 }
 
@@ -188,7 +200,7 @@ TEST_CASE("acquisitions of several places are kept apart") {
 }
 
 TEST_CASE("stations beside each other are no times") {
-  for (const double deeper : {0.0, 0.2}) {
+  for (const double deeper : {0.0, 0.2, 0.5}) {
     std::vector<slice_place> slices(8);
     for (int i = 0; i < 8; ++i) {
       slices[i].depth = i % 4 + (i < 4 ? 0 : deeper);
