@@ -196,6 +196,13 @@ class lit_ray {
     if (too_deep()) return RAY_END;
     hit_ = at_;
     state_ = INSIDE;
+    const auto within = [this](int32_t place, int axis) {
+      return std::clamp(place >> 16, 0, what_.size[axis] - 1);
+    };
+    const int sample_row = row_;
+    look_up(within(at_.x, 0) + within(at_.y, 1) * what_.row + within(at_.z, 2) * what_.slice);
+    // What hides nothing there would leave holes in a surface beside it, or stain it.
+    if (opacity() == 0 || alpha_here() <= surface_alpha) row_ = sample_row;
     const uint32_t own = opacity() & 0xffff;
     const uint32_t share = left_ * own >> 16;
     if (share == 0) return GO_ON;

@@ -266,6 +266,10 @@ struct lit_walk {
             const rvox from = mode == 0 ? p : rvox{p.x & ~0x3fff, p.y & ~0x3fff, p.z & ~0x3fff};
             const vector3 g = difference_around(from);
             *hit = p;
+            const int sample_row = row;
+            look_up(std::clamp(p.x >> 16, 0, s.norm.width - 1), std::clamp(p.y >> 16, 0, s.norm.height - 1),
+                    std::clamp(p.z >> 16, 0, s.norm.depth - 1));
+            if (opacity() == 0 || !behind()) row = sample_row;
             state = 1;
             const int64_t op = opacity() & 0xffff, w = (t * op) >> 16;
             if (w == 0) continue;
