@@ -254,6 +254,8 @@ def test_layer_of_another_patient(folder):
         check(seen() == "his", "the layer of the next patient")
         run(f'CECHO ${{{field} = "pet"}}', "RENDERER_DEL over", "RENDERER_ADD over", f'CECHO ${{{field} = "pet"}}')
         check(seen() == "pet", "a new layer")
+        run("! generic/view/present axial")
+        check(seen() == "pet", "a layer that was laid over on purpose")
 
 
 def test_character_sets(folder):
