@@ -1,5 +1,6 @@
 """Files of DICOM series, named on the command line, become volumes: right values, places and order."""
 
+import concurrent.futures
 import math
 import os
 import pathlib
@@ -765,8 +766,12 @@ def test_differing_scales(folder):
                 check(line.command(f"SAVE -s {folder}/source") == ["504 Error: Error saving file."], "SAVE -s has one scale")
 
 
-for name, test in list(globals().items()):
-    if name.startswith("test_"):
-        with tempfile.TemporaryDirectory() as directory:
-            test(pathlib.Path(directory))
-            print(name)
+def run(name):
+    with tempfile.TemporaryDirectory() as directory:
+        globals()[name](pathlib.Path(directory))
+    return name
+
+
+with concurrent.futures.ThreadPoolExecutor(3) as workers:  # most of them wait for a server to start
+    for done in workers.map(run, [name for name in globals() if name.startswith("test_")]):
+        print(done)
