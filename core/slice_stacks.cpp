@@ -244,10 +244,11 @@ void count_turns(std::span<slices> places) {
 
 // Times with slices at the same places make a volume. The largest comes first.
 std::vector<slices> volumes_of(std::span<const slices> places) {
-  const std::map<double, std::vector<size_t>> places_of_time = places_of_times(places);
   std::map<std::vector<size_t>, slices> found;
+  std::map<double, slices*> volume_of_time;
+  for (const auto& [time, at] : places_of_times(places)) volume_of_time[time] = &found[at];
   for (const slices& place : places)
-    for (const slice& s : place) found[places_of_time.at(s.time)].push_back(s);
+    for (const slice& s : place) volume_of_time[s.time]->push_back(s);
   std::vector<slices> volumes;
   volumes.reserve(found.size());
   for (auto& [at, volume] : found) volumes.push_back(std::move(volume));
