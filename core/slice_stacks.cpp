@@ -15,9 +15,8 @@
 // - Those beside each other are of several stations.
 // - Those above each other lie in rows: at even distances, and with gaps between the rows. Where they do not,
 //   scans overlap, and a key tells which slice is of which.
-// - Several at a place of a row are of several times, which a key tells, too. Times with the same places make
-// a
-//   volume.
+// - Several at a place of a row are of several times, which a key tells, too.
+// What has the same places is one volume then.
 namespace {
 
 struct slice : slice_place {
@@ -71,7 +70,7 @@ std::vector<int> grid_of(std::span<const slices> places, size_t steps, double fa
   return index;
 }
 
-// From an even row a few slices may be missing.
+// It is even when the places lie on a grid, from which a few slices may be missing.
 row row_of(std::span<slices> places) {
   constexpr double farthest = 0.1;
   std::vector<int> index = grid_of(places, places.size() - 1, farthest);
@@ -83,7 +82,7 @@ row row_of(std::span<slices> places) {
   return {places, std::move(index), false};
 }
 
-// Positions with one decimal may be off by 0.1 mm against each other.
+// Positions with one decimal may be off by 0.1 mm against each other, which is much of a short step.
 bool are_rounded(std::span<const slices> places) {
   const double step = length_of(places) / static_cast<double>(places.size() - 1);
   return !grid_of(places, places.size() - 1, std::min(0.101 / step, 0.45)).empty();
@@ -158,7 +157,7 @@ std::vector<slices> stations_of(slices members) {
   return stations;
 }
 
-// Scans that overlap are no rows together, but each is some, and a key tells which is which.
+// Scans that overlap make no rows together, but each alone does, and a key tells which is which.
 std::vector<slices> scans_of(const slices& members) {
   if (are_rows(members)) return {members};
   for (size_t key = 0; key < slice_place().order.size(); ++key) {
