@@ -236,8 +236,10 @@ static void* find_container(const char* view_name, const char* renderer_name) {
 static bool selected_point(ef_vector* point, voxelfield** volume) {
   const renderer* const instance = curview ? curview->current_renderer : nullptr;
   if (!instance) return false;
-  *point = renderer_get_selectedpoint(instance);
+  *point = instance->selectedpoint;
   *volume = renderer_get_defaultfield(instance);
+  // The series before may have been longer. The clip box counts where it is asked for.
+  if (*volume) ef_vector_clip(point, &ef_vector_null, &(*volume)->size);
   return true;
 }
 

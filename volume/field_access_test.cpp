@@ -125,13 +125,12 @@ TEST_CASE("blocks and ranges of a volume with five dimensions") {
   volume.clip = {{{0, 0, 0, 1, 1}}, {{6, 5, 4, 3, 2, 1, 1, 1}}};
   CHECK(range.choose('c'));
   CHECK(blocks(range) == "11 21 ");
-  shown.layer.selectedpoint = {{3, 3, 3, 2, 1}};
+  shown.layer.selectedpoint = {{3, 3, 3, 2, 0}};
   CHECK(range.choose('s'));
-  CHECK(blocks(range) == "21 ");
-  // Of a longer series, and outside of the clip box: the picture shows what is nearest.
-  shown.layer.selectedpoint = {{3, 3, 3, 9, 0}};
+  CHECK(blocks(range) == "20 ");
+  shown.layer.selectedpoint = {{3, 3, 3, 9, -1}};  // of a longer series: the picture shows the last time
   CHECK(range.choose('s'));
-  CHECK(blocks(range) == "21 ");
+  CHECK(blocks(range) == "20 ");
   CHECK(range.volume == &volume);
   curview = nullptr;
   CHECK(range.choose('a'));
