@@ -52,14 +52,20 @@ struct picture_options {
   }
 };
 
-voxels<uint8_t> shown_classes(view* where, voxelfield* volume) {
-  return volume_block<uint8_t>(volume, "Class", view_get_selectedpoint(where, volume));
-}
+// What the pixels show of a volume.
+struct seen_voxels {
+  explicit seen_voxels(const voxels<uint8_t>& shown)
+      : classes(shown), mask(shown.width, shown.height, shown.depth) {
+    mask.clear();
+  }
+  voxels<uint8_t> classes;  // at the time that shows
+  voxel_mask mask;
+};
 
 // Marks the voxels that the pixels show, in whatever volumes they are.
 int64_t mark_visible(voxel_call* call, view* where, const picture<rpix>& pixels, const pixel_test& test,
                      const class_change& change) {
-  std::map<voxelfield*, voxel_mask> seen;
+  std::map<voxelfield*, seen_voxels> seen;
   for (int y = 0; y < pixels.height; ++y) {
     for (int x = 0; x < pixels.width; ++x) {
       const rpix& pixel = pixels(x, y);
@@ -67,21 +73,24 @@ int64_t mark_visible(voxel_call* call, view* where, const picture<rpix>& pixels,
       void* object = nullptr;
       const rvox* const hit = find_rvox(where, x, y, pixel.depth, &object);
       voxelfield* const volume = hit ? get_vf_from_objectptr(static_cast<MirelObject*>(object)) : nullptr;
-      const auto classes = volume ? shown_classes(where, volume) : voxels<uint8_t>();
-      const voxel_position at =
-          hit ? voxel_position{hit->x >> 16, hit->y >> 16, hit->z >> 16} : voxel_position{};
-      if (!classes || !contains(classes, at)) continue;
-      const auto [entry, is_new] = seen.try_emplace(volume, classes.width, classes.height, classes.depth);
-      if (is_new) entry->second.clear();
-      if (!change.from().has(classes(at.x, at.y, at.z))) continue;
-      entry->second.add(at);
+      if (!volume) continue;
+      auto entry = seen.find(volume);
+      if (entry == seen.end()) {
+        const ef_vector shown = view_get_selectedpoint(where, volume);
+        entry = seen.emplace(volume, volume_block<uint8_t>(volume, "Class", shown)).first;
+      }
+      const voxels<uint8_t>& classes = entry->second.classes;
+      const voxel_position at = {hit->x >> 16, hit->y >> 16, hit->z >> 16};
+      if (classes && contains(classes, at) && change.from().has(classes(at.x, at.y, at.z)))
+        entry->second.mask.add(at);
     }
   }
   int64_t count = 0;
   for (const auto& [volume, voxels] : seen) {
-    if (voxels.count() == 0) continue;
-    count += voxels.count();
-    change.apply(shown_classes(where, volume), voxels);
+    const int64_t found = voxels.mask.count();
+    if (found == 0) continue;
+    count += found;
+    change.apply(voxels.classes, voxels.mask);
     call->changes(extrafield_get_byname(&volume->fields, "Class"), volume);
     call->mark_changed();
   }
