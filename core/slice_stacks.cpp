@@ -139,20 +139,25 @@ bool are_rows(slices members) {
   return places.size() > 2 * guesses && std::ranges::adjacent_find(rows, meet) == rows.end();
 }
 
-// Stations of a long scan may lie beside each other.
+// Stations of a long scan may lie beside each other, also when one goes on behind the other. A slice belongs
+// to the nearest one; best to one that it lies straight behind.
 std::vector<slices> stations_of(slices members) {
   // Corners move on from slice to slice when a gantry is tilted, and a little when a patient moves.
-  const auto beside = [](const slice& a, const slice& b) {
-    constexpr double moved = 5;  // mm
-    return std::hypot(a.corner[0] - b.corner[0], a.corner[1] - b.corner[1]) >
-           moved + std::abs(a.depth - b.depth);
-  };
+  constexpr double moved = 5;  // mm
   std::ranges::stable_sort(members, {}, &slice::depth);
   std::vector<slices> stations;
   for (slice& next : members) {
-    const auto station =
-        std::ranges::find_if(stations, [&](const slices& known) { return !beside(known.back(), next); });
-    (station == stations.end() ? stations.emplace_back() : *station).push_back(std::move(next));
+    const auto aside = [&](const slices& known) {
+      const slice& last = known.back();
+      return std::hypot(last.corner[0] - next.corner[0], last.corner[1] - next.corner[1]);
+    };
+    const auto behind = [&](const slices& known) { return next.depth - known.back().depth; };
+    const auto distance = [&](const slices& known) {
+      return std::pair(aside(known) > moved, aside(known) + behind(known));
+    };
+    const auto nearest = std::ranges::min_element(stations, {}, distance);
+    const bool goes_on = nearest != stations.end() && aside(*nearest) <= moved + behind(*nearest);
+    (goes_on ? *nearest : stations.emplace_back()).push_back(std::move(next));
   }
   return stations;
 }

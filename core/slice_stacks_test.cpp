@@ -200,11 +200,14 @@ TEST_CASE("acquisitions of several places are kept apart") {
 }
 
 TEST_CASE("stations beside each other are no times") {
-  for (const double deeper : {0.0, 0.2, 0.5}) {
+  const struct {
+    double beside, deeper;
+  } cases[] = {{350, 0}, {350, 0.2}, {350, 0.5}, {8, 4}};  // the last one lies behind the first, too
+  for (const auto& second : cases) {
     std::vector<slice_place> slices(8);
     for (int i = 0; i < 8; ++i) {
-      slices[i].depth = i % 4 + (i < 4 ? 0 : deeper);
-      slices[i].corner = {2.5 * (i % 4), i < 4 ? 0.0 : 350.0};  // of a tilted gantry
+      slices[i].depth = i % 4 + (i < 4 ? 0 : second.deeper);
+      slices[i].corner = {2.5 * (i % 4), i < 4 ? 0 : second.beside};  // of a tilted gantry
     }
     CHECK(text_of(arrange_slices(slices)) == "abcd efgh");
   }
