@@ -175,39 +175,70 @@ std::vector<slices> scans_of(const slices& members) {
   return {members};
 }
 
-// How many times there are; 0 when slices of one place have the same, or when the limit is reached.
-size_t count_times(std::span<const slices> places, size_t limit, const auto& time) {
+// How many times there are; 0 when more slices than so many have the same as another one at their place, or
+// when the limit is reached.
+size_t count_times(std::span<const slices> places, size_t copies, size_t limit, const auto& time) {
   std::set<double> all;
   for (size_t i = 0; i < places.size(); ++i) {
     std::set<double> own;
     for (const slice& s : places[i]) own.insert(time(s, i));
-    if (own.size() < places[i].size()) return 0;
+    const size_t equal = places[i].size() - own.size();
+    if (equal > copies) return 0;
+    copies -= equal;
     all.merge(own);
     if (all.size() >= limit) return 0;
   }
   return all.size();
 }
 
+// By how much a key that counts slices grows from place to place, as a rule; else 0. It goes by the lowest
+// number of each place, or by the highest, since slices may be missing.
+double growth_of(const row& row, size_t key, bool by_highest) {
+  const auto number_at = [&](size_t i) {
+    const auto [lowest, highest] =
+        std::ranges::minmax_element(row.places[i], {}, [&](const slice& s) { return s.order[key]; });
+    return (by_highest ? highest : lowest)->order[key];
+  };
+  std::vector<double> steps;
+  for (size_t i = 1; i < row.places.size(); ++i)
+    steps.push_back((number_at(i) - number_at(i - 1)) / (row.index[i] - row.index[i - 1]));
+  if (!std::ranges::all_of(steps, [](double step) { return std::isfinite(step); }) || steps.empty()) return 0;
+  const auto middle = steps.begin() + static_cast<std::ptrdiff_t>((steps.size() - 1) / 2);
+  std::ranges::nth_element(steps, middle, {}, [](double step) { return std::abs(step); });
+  return *middle == std::round(*middle) ? *middle : 0;
+}
+
 // Slices are of one time when a key is equal; or when it counts all slices, and grows evenly from place to
-// place: by 1 time by time, by the number of times place by place. What makes the fewest times is right.
-// False when no key tells.
-bool find_times(const row& row) {
+// place. What makes the fewest times is right. False when no key tells.
+bool find_times(const row& row, size_t copies = 0) {
   const size_t most = std::ranges::max(row.places, {}, &slices::size).size();
   size_t fewest = most + most / 2 + 1;  // with more, keys stand for single slices
   bool found = false;
-  const auto times = static_cast<double>(most);
-  for (const double step : {0.0, 1.0, -1.0, times, -times}) {
-    for (size_t key = 0; key < slice_place().order.size(); ++key) {
-      const auto time = [&](const slice& s, size_t i) { return s.order[key] - step * row.index[i]; };
-      const size_t count = count_times(row.places, fewest, time);
-      if (count == 0) continue;
-      fewest = count;
-      found = true;
-      for (size_t i = 0; i < row.places.size(); ++i)
-        for (slice& s : row.places[i]) s.time = time(s, i);
-    }
-  }
+  const auto consider = [&](size_t key, double growth) {
+    const auto time = [&](const slice& s, size_t i) { return s.order[key] - growth * row.index[i]; };
+    const size_t count = count_times(row.places, copies, fewest, time);
+    if (count == 0) return;
+    fewest = count;
+    found = true;
+    for (size_t i = 0; i < row.places.size(); ++i)
+      for (slice& s : row.places[i]) s.time = time(s, i);
+  };
+  for (size_t key = 0; key < slice_place().order.size(); ++key) consider(key, 0);
+  for (size_t key = 0; key < slice_place().order.size(); ++key)
+    for (const bool by_highest : {false, true}) consider(key, growth_of(row, key, by_highest));
   return found;
+}
+
+// A few slices may have been sent twice under different names: the second ones are of a time of their own.
+bool find_times_of_copied(const row& row) {
+  if (!find_times(row, row.places.size() / 4)) return false;
+  for (slices& place : row.places) {
+    std::set<double> own;
+    for (slice& s : place)
+      while (!own.insert(s.time).second)
+        s.time = std::isfinite(s.time) ? std::nextafter(s.time, slice_place::unknown) : 0;
+  }
+  return true;
 }
 
 // At which places each time has slices.
@@ -299,7 +330,8 @@ std::vector<slice_stack> stacks_of(slices members, bool timed = false) {
   const std::vector<row> rows = rows_of(places);
   std::vector<slice_stack> stacks;
   for (const row& row : rows) {
-    if (!timed && (!find_times(row) || are_parts(row.places))) count_turns(row.places);
+    if (!timed && ((!find_times(row) && !find_times_of_copied(row)) || are_parts(row.places)))
+      count_turns(row.places);
     const size_t first = stacks.size();
     size_t count = 0;
     const std::vector<slices> volumes = volumes_of(row.places);

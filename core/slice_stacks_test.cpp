@@ -90,7 +90,7 @@ TEST_CASE("positions with one decimal make a row") {
 }
 
 TEST_CASE("slices of different times are never at the same one") {
-  constexpr int places = 5, times = 6;
+  constexpr int places = 5, times = 8;
   const struct {
     std::string headers;
     void (*describe)(slice_place&, int place, int time);
@@ -101,9 +101,11 @@ TEST_CASE("slices of different times are never at the same one") {
       {"counted downwards", [](slice_place& s, int place, int time) { s.order[5] = time * places - place; }},
       {"counted place by place",
        [](slice_place& s, int place, int time) { s.order[5] = place * times + time; }},
+      {"counted with pictures that are not here",
+       [](slice_place& s, int place, int time) { s.order[5] = place * (times + 1) + time; }},
       {"triggered by a pulse",
        [](slice_place& s, int place, int time) {
-         s.order[1] = 500 + (3 * place + 4 * time) % 7;
+         s.order[1] = 500 + (3 * place + 4 * time) % 9;
          s.order[2] = time;
        }},
       {"two beds",
@@ -138,6 +140,21 @@ TEST_CASE("slices of different times are never at the same one") {
       CHECK(count == slices.size());
     }
   }
+}
+
+TEST_CASE("a slice that was sent twice leaves the others where they are") {
+  constexpr int places = 8, times = 3;
+  std::vector<slice_place> slices(places * times);
+  for (int i = 0; i < places * times; ++i) {
+    slices[i].depth = i % places;
+    slices[i].order[1] = 500 + 7 * i % 11;  // triggered by a pulse
+    slices[i].order[2] = i / places;
+  }
+  slices.push_back(slices[10]);
+  const auto stacks = arrange_slices(slices);
+  REQUIRE(stacks.size() == 2);
+  CHECK(stacks[0].height == places);
+  for (const auto& member : stacks[0].members) CHECK(member.time == slices[member.slice].order[2]);
 }
 
 TEST_CASE("times are known when each place lacks another one") {
