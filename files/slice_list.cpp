@@ -61,6 +61,8 @@ std::string read_rest(FILE* stream) {
   return text;
 }
 
+}  // namespace
+
 std::string picture_comments(const std::string& path, converter_crew& converters, int worker) {
   std::string comments;
   int type = getmagic(path.c_str());
@@ -86,6 +88,8 @@ std::string picture_comments(const std::string& path, converter_crew& converters
   fclose(stream);
   return comments;
 }
+
+namespace {
 
 // --- Placeholders.
 

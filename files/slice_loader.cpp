@@ -244,10 +244,7 @@ bool sources_were_replaced(const voxelfield& volume) {
   std::atomic<bool> replaced = false;
   parallel_bands(static_cast<int64_t>(files.size()), 1, [&](int64_t i, int64_t, int worker) {
     const auto& [path, instance] = files[i];
-    resident_converter* const converter = converters->of_worker(worker, getmagic(path.c_str()));
-    std::string header;
-    if (!converter || !converter->header(path, header)) return;
-    const std::string found = instance_in(header);
+    const std::string found = instance_in(picture_comments(path, *converters, worker));
     if (found.empty() || found == instance) return;
     debug_printf(log_system, LOG_SEV_ERROR, "%s holds another picture than before.\n", path.c_str());
     replaced = true;

@@ -14,9 +14,13 @@
 #include "files/volume_files.h"
 #include "volume/voxelfield.h"
 
+class converter_crew;
 struct view;
 
 // --- One file.
+
+// What the header of a picture says, packed or not, as comment lines. Runs on workers.
+std::string picture_comments(const std::string& path, converter_crew& converters, int worker);
 
 // A stream that the slice reader understands, or with `header` the picture's metadata as comment lines (type
 // MAGIC_IMAGE_COMMENTS). Slice -1 stands for all. Null when the format cannot be converted. Close with

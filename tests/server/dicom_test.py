@@ -664,16 +664,21 @@ def test_exchanged(folder):
 
 def test_next_disc(folder):
     """Pictures of another patient, which took the place of a volume's files, do not come into it."""
-    for z in range(3):
-        write_slice(folder / f"{z}.dcm", z)
     with Server(program) as server:
         line = server.line()
-        line.command(f"LOAD {folder}")
-        for z in range(3):
-            dicom.write(folder / f"{z}.dcm", [7] * 30, WIDTH, HEIGHT, f"9.{z}")
-        check(line.command("LOAD_SLICES") == ["504 Error: Error loading slices."], "LOAD_SLICES")
-        check(greys(line, folder / "grey") == volume(range(3)), "the voxels stay")
-        check(line.command(f"SAVE -s {folder}/saved") == ["504 Error: Error saving file."], "SAVE -s")
+        for pack in "true", "gzip":  # the first one leaves them as they are
+            disc = folder / pack
+            disc.mkdir()
+            for z in range(3):
+                write_slice(disc / f"{z}.dcm", z)
+            subprocess.run([pack, *disc.iterdir()], check=True)
+            line.command(f"LOAD {disc}")
+            for z in range(3):
+                dicom.write(disc / f"{z}.dcm", [7] * 30, WIDTH, HEIGHT, f"9.{z}")
+            subprocess.run([pack, "-f", *disc.glob("*.dcm")], check=True)
+            check(line.command("LOAD_SLICES") == ["504 Error: Error loading slices."], f"{pack}: LOAD_SLICES")
+            check(greys(line, folder / "grey") == volume(range(3)), f"{pack}: the voxels stay")
+            check(line.command(f"SAVE -s {folder}/saved") == ["504 Error: Error saving file."], f"{pack}: SAVE -s")
 
 
 def test_between_slices(folder):
