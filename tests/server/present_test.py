@@ -51,9 +51,9 @@ def labels(x, y, z):
     return {1000: 7, 40: 3, -1000: 0}[ct(x, y, z)]
 
 
-# Two thirds of what is no air are blood with a contrast medium.
+# Three quarters of what is no air are blood with a contrast medium, as in a heart.
 def angiogram(x, y, z):
-    return -1000 if x < 10 else (40 if x < 20 else 400) + (7 * x + 5 * y) % 31
+    return -1000 if x < 8 else (40 if x < 16 else 400) + (7 * x + 5 * y) % 31
 
 
 # A scan of 8 bits that was cut off below flesh: within a noisy skin all voxels are equal.
@@ -82,6 +82,15 @@ def signed_map(x, y, z):
 # A head in a CT that was turned to lie as others do, which left nothing in the corners.
 def turned(x, y, z):
     return 0 if abs(x - y) > 16 or abs(x + y - 39) > 16 else ct(x, y, z) + (31 * x + 17 * y + 7 * z) % 20
+
+
+# A belly that fills the picture but for a little air, and what was left of it when it was turned.
+def belly(x, y, z):
+    return (-1000 if x < 2 else 40) + (31 * x + 17 * y + 7 * z) % 20
+
+
+def turned_belly(x, y, z):
+    return belly(x, y, z) if 8 <= y < 36 else 0
 
 
 # Its air alone, as when lungs were cut out.
@@ -123,8 +132,9 @@ def vessels(x, y, z):
 
 def greys_fit(line, folder):
     """Slices are neither white nor black, and scans not taken for labels."""
-    for name, grey in (("angiogram", angiogram), ("clipped", clipped), ("turned", turned), ("lungs", lungs),
-                       ("tracer", tracer), ("cells", cells), ("vessels", vessels)):
+    for name, grey in (("angiogram", angiogram), ("clipped", clipped), ("turned", turned), ("belly", belly),
+                       ("turned_belly", turned_belly), ("lungs", lungs), ("tracer", tracer), ("cells", cells),
+                       ("vessels", vessels)):
         with open(f"{folder}/{name}.nii", "wb") as file:
             file.write(nifti(40, grey))
     # Scanners choose another window for each slice: the first ones hold little.
@@ -147,10 +157,12 @@ def greys_fit(line, folder):
         dicom.write(folder / name / "0.dcm", [1300 if i % 16 == 5 else 990 + 7 * i % 20 for i in range(256)], 16, 16, 0,
                     g0008_0060=modality, further=window)
     # Cone beams tell no true Hounsfield units: flesh around teeth is as bright as bone elsewhere. Of lungs that were cut out of
-    # a CT nothing is as bright as flesh. A window that covers all greys says nothing, but a wide one for bones does.
+    # a CT nothing is as bright as flesh. A window that covers all greys says nothing, but a wide one for bones does. Where there
+    # is no air, as within a head, flesh is the darkest.
     for name, centre, width, grey in (("teeth", 1000, 4000, lambda i: 2600 if i % 16 == 5 else 500 if i > 64 else -900),
                                       ("cut", 0, 0, lambda i: -850 if i > 128 else -1024),
-                                      ("skull", 500, 2500, lambda i: 1100 if i % 16 == 5 else 20 if i > 64 else -1000)):
+                                      ("skull", 500, 2500, lambda i: 1100 if i % 16 == 5 else 20 if i > 64 else -1000),
+                                      ("brain", 0, 0, lambda i: 1100 if i % 16 == 5 else 20)):
         (folder / name).mkdir()
         window = {tag: dicom.numbers(tag, number) for tag, number in (("0028,1050", centre), ("0028,1051", width))}
         dicom.write(folder / name / "0.dcm", [grey(i) + 71 * i % 130 for i in range(256)], 16, 16, 0, signed=True,
@@ -159,7 +171,8 @@ def greys_fit(line, folder):
     (folder / "marks").mkdir()
     dicom.write(folder / "marks" / "0.dcm", [int(i > 30) for i in range(64)], 8, 8, 0, g0008_0060="CT")
     for name, darkest, brightest in (("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
-                                     ("turned.nii", (-160, -160), (240, 240)), ("lungs.nii", (-1000, -900), (900, 1000)),
+                                     ("turned.nii", (-160, -160), (240, 240)), ("belly.nii", (-160, -160), (240, 240)),
+                                     ("turned_belly.nii", (-160, -160), (240, 240)), ("lungs.nii", (-1000, -900), (900, 1000)),
                                      ("tracer.nii", (0, 0), (1000, 1530)),
                                      ("cells.nii", (0, 0), (200, 340)),
                                      ("vessels.nii", (0, 0), (250, 700)),
@@ -167,7 +180,7 @@ def greys_fit(line, folder):
                                      ("uptake", (0, 0), (1063, 1063)), ("changes", (-400, -400), (400, 400)),
                                      ("mask", (990, 990), (1005, 1300)), ("bones", (990, 990), (1005, 1300)),
                                      ("teeth", (-1000, -700), (1500, 2800)), ("cut", (-1024, -1000), (-850, -500)),
-                                     ("skull", (-750, -750), (1749, 1749)),
+                                     ("skull", (-750, -750), (1749, 1749)), ("brain", (-160, -160), (240, 240)),
                                      ("marks", (0, 0), (1, 1))):
         line.command(f"LOAD {folder}/{name}")
         line.command("! generic/view/present axial")
