@@ -375,6 +375,13 @@ def main():
         fog = brightness(show("VFG", "mode"), 0.5, 0.5)
         check(30 < fog < 200, f"fog on surfaces: {fog}")
 
+        # The minerals of a stone may differ as much as the directions of surfaces do.
+        for command in ("VOL_ADD stone 40 40 40", "MARKC_CUBE i 0 0 0 39 39 19 0 1", "MARKC_CUBE i 0 0 20 39 39 39 0 2", "MARKGC 1 18000",
+                        "MARKGC 2 46600"):
+            line.command(command)
+        show("3d")
+        check(value(line, "$root.scan.kind") != "surfaces", "minerals pass for directions")
+
         # Colours, too, are seen on black, whatever mode somebody chooses.
         for command in ("VOL_ADD colours 40 40 40", "MARKC_SPHERE i 20 20 20 10 10 10 0 200", "CECHO ${$root.vol.current.type = 2}"):
             line.command(command)
