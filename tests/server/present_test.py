@@ -51,6 +51,11 @@ def labels(x, y, z):
     return {1000: 7, 40: 3, -1000: 0}[ct(x, y, z)]
 
 
+# Labels of a few voxels, with gaps between them.
+def atlas(x, y, z):
+    return max(0, ((x + 5 * (y // 3) + 7 * (z // 3)) // 3 * 37 + y // 3 * 11 + z // 3 * 23) % 100 - 30)
+
+
 # Three quarters of what is no air are blood with a contrast medium, as in a heart.
 def angiogram(x, y, z):
     return -1000 if x < 8 else (40 if x < 16 else 400) + (7 * x + 5 * y) % 31
@@ -132,7 +137,7 @@ def vessels(x, y, z):
 
 def greys_fit(line, folder):
     """Slices are neither white nor black, and scans not taken for labels."""
-    for name, grey in (("angiogram", angiogram), ("clipped", clipped), ("turned", turned), ("belly", belly),
+    for name, grey in (("atlas", atlas), ("angiogram", angiogram), ("clipped", clipped), ("turned", turned), ("belly", belly),
                        ("turned_belly", turned_belly), ("lungs", lungs), ("tracer", tracer), ("cells", cells),
                        ("vessels", vessels)):
         with open(f"{folder}/{name}.nii", "wb") as file:
@@ -170,7 +175,8 @@ def greys_fit(line, folder):
     # What was marked in a CT, in its place.
     (folder / "marks").mkdir()
     dicom.write(folder / "marks" / "0.dcm", [int(i > 30) for i in range(64)], 8, 8, 0, g0008_0060="CT")
-    for name, darkest, brightest in (("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
+    for name, darkest, brightest in (("atlas.nii", (0, 0), (511, 511)),
+                                     ("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
                                      ("turned.nii", (-160, -160), (240, 240)), ("belly.nii", (-160, -160), (240, 240)),
                                      ("turned_belly.nii", (-160, -160), (240, 240)), ("lungs.nii", (-1000, -900), (900, 1000)),
                                      ("tracer.nii", (0, 0), (1000, 1530)),
