@@ -418,6 +418,11 @@ def several_views(browser, server):
     browser.wait_for("/^1[01] of 21$/.test(document.querySelector('#slice-text').textContent)")
     middle = "$root.func.mirel.globaltolocalmove($root.view.other.cam.pos)"
     wait_until(lambda: max(abs(at) for at in numbers(line, *(f"{middle}.{axis}" for axis in "xyz"))) < 100, "seen from afar")
+    # Also when a script has seen it first, in a view of its own.
+    (server.work / "large.nii").write_bytes(nifti(61, lambda x, y, z: ball(x - 30, y - 30, z - 30)))
+    for command in "VIEW_SET other", "LOAD large.nii", "VIEW_SAVE large.ppm", "VIEW_SET Main":
+        check(line.command(command)[0][0] == "3", command)
+    browser.wait_for("/^(18|19|20) of 61$/.test(document.querySelector('#slice-text').textContent)")
     line.command("VIEW_DEL other")
 
 
@@ -501,6 +506,21 @@ def late(binary):
         browser.wait_for("document.querySelector('#stranger') && !document.querySelector('#stranger').hidden")
 
 
+def emptied(binary):
+    """What comes into a view without a volume is seen there, wherever the camera was left, also when another one is the
+    current one."""
+    with Server(binary) as server, Browser(600, 357) as browser:
+        line = server.line()
+        (server.work / "ball.nii").write_bytes(nifti(24, ball))
+        for command in ("LOAD ball.nii", "! generic/view/present coronal", "CECHO ${$root.view.Main.cam.pos.y = 900.0}", "VOL_DEL ."):
+            line.command(command)
+        open_session(browser, server, "SESSION_SHOW")
+        browser.wait_for("document.querySelector('h1')?.textContent === 'No volume'")
+        for command in "VIEW_ADD other", "VIEW_SET other", "LOAD ball.nii":
+            line.command(command)
+        browser.wait_for(f"{LOOK}.some(brightness => brightness > 40)")
+
+
 def without_volume(binary):
     """The reason why a file was refused is not lost among errors that the page causes. What is loaded later appears."""
     with Server(binary, "nosuch.nii") as server, Browser(1000, 557) as browser:
@@ -582,6 +602,7 @@ def main():
         lying(browser, server)
         watcher(server)
     late(sys.argv[1])
+    emptied(sys.argv[1])
     without_volume(sys.argv[1])
     patients(sys.argv[1])
 

@@ -9,7 +9,7 @@ import {Readout} from "/wizards/public/readout.js";
 import {run} from "/wizards/public/server.js";
 import {watch} from "/wizards/public/stream.js";
 import {scaled} from "/wizards/public/vectors.js";
-import {evaluate, View} from "/wizards/public/view.js";
+import {evaluate, quoted, View} from "/wizards/public/view.js";
 import {sideTowards, Volume} from "/wizards/public/volume.js";
 
 const page = Object.fromEntries(Array.from(document.querySelectorAll("[id]"), element => [element.id, element]));
@@ -21,7 +21,7 @@ const readout = new Readout(page.readout);
 const camera = new Camera();
 let view, picture;
 let volume = null;
-let known = {volume: "", changes: 0};  // at the last answer: its name, and how often the page had changed the view
+let known = {volume: null, changes: 0};  // at the last answer: its name, if any, and how often the page had changed the view
 let size = [0, 0];                     // of the picture, as the page wants it
 let greyWindow = [0, 1];
 let inverted = false;                  // some X-rays show their smallest values white
@@ -384,16 +384,16 @@ async function refresh() {
   });
   if (!state) return location.reload();
   const before = known;
-  known = {volume: state.volume || before.volume, changes: view.changes};
+  known = {volume: state.volume || before.volume || "", changes: view.changes};
   const same = known.volume === before.volume;
   if (!same) left = {};
-  if (!same && before.volume) {
-    // It may have come this moment: then the current view follows, and this one after it. Or the hand has aimed the view at
-    // the volume before, which was still there.
-    const lines = known.changes === before.changes ? ["! generic/view/follow"] : [];
-    const [current] = await evaluate("$root.view.current.name") ?? [];
-    if (!lines.length || current !== view.name) lines.push(view.macro(`present ${wantedKind()}`));
-    await run(lines);
+  if (!same && before.volume !== null) {
+    // It may have come this moment: then the current view follows. Or the hand has aimed the view at the volume before, which
+    // was still there.
+    const untouched = known.changes === before.changes;
+    if (untouched) await run(["! generic/view/follow"]);
+    const [shown] = await evaluate(`$root.func.strings.contains($root.shown.views, ${quoted(`|${view.name}|`)})`) ?? [];
+    if (!untouched || shown !== "1") await run([view.macro(`present ${wantedKind()}`)]);
     return refresh();
   }
   page.patient.textContent = state.patient ?? "";
