@@ -403,7 +403,7 @@ def share(browser, server):
 
 
 def several_views(browser, server):
-    """The buttons of a page work on the view that it shows, also when another one is the current one."""
+    """Buttons and what is typed work on the view that the page shows, also when another one is the current one."""
     line = server.line()
     across = "$root.view.{}.cam.dir.x * $root.view.{}.cam.dir.x"
     line.command("VIEW_ADD other")
@@ -411,7 +411,26 @@ def several_views(browser, server):
     browser.run("document.querySelector('#kinds [value=sagittal]').click()")
     wait_until(lambda: numbers(line, across.format("Main", "Main"))[0] > 0.9, "the view of the page stays as it is")
     check(numbers(line, across.format("other", "other"))[0] < 0.9, "another view is turned")
-    check(line.command("CECHO ${$root.view.current.name}") == ["303 O.K. other"], "another view is the current one")
+    current = "CECHO ${$root.view.current.name}"
+    check(line.command(current) == ["303 O.K. other"], "another view is the current one")
+
+    def type_line(text):
+        browser.run("document.querySelector('textarea').focus()")
+        browser.type(text + "\nCECHO ${6 * 7} done")
+        browser.press("Enter", 13)
+        answers = "document.querySelector('#answers')"
+        browser.wait_for(f"{answers}.textContent.endsWith('42 done\\n')")
+        browser.run(f"{answers}.replaceChildren()")
+
+    type_line("CECHO ${$root.view.current.zoom = 17.0}")
+    for name, seen in ("Main", 17), ("other", None):
+        check((numbers(line, f"$root.view.{name}.zoom") == [17]) == bool(seen), f"typed: the view {name}")
+    check(line.command(current) == ["303 O.K. other"], "what is typed chooses a view for others")
+    type_line("VIEW_SET other")
+    type_line("CECHO ${$root.view.current.zoom = 18.0}")
+    check(numbers(line, "$root.view.other.zoom") == [18], "the view that was typed is forgotten")
+    type_line("VIEW_SET Main")
+    line.command("VIEW_SET other")
     # What others load is seen in both.
     (server.work / "shared.nii").write_bytes(nifti(21, ball))
     check(line.command("LOAD shared.nii") == ["303 O.K. File loaded."], "no volume")

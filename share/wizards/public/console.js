@@ -1,5 +1,6 @@
 // The command line at the foot of the page, and the replies above it.
 import {run} from "/wizards/public/server.js";
+import {evaluate, quoted} from "/wizards/public/view.js";
 
 const section = document.getElementById("console");
 const [answers, hints] = ["answers", "hints"].map(id => document.getElementById(id));
@@ -9,6 +10,7 @@ const input = form.querySelector("textarea");
 const typed = [];  // earlier commands; `recalled` is the one shown
 let recalled = 0;
 let commands = [];  // name and help of each
+let view;  // on which commands work: the one that the page shows, until somebody chooses another one here
 let afterCommand;
 const running = new Set();  // what stops each command that has no reply yet
 
@@ -34,6 +36,21 @@ const asText = line => line.replace(/^\s*MAN\s+(?!-)/i, "MAN -t ");
 // What stands in front of the commands of the help's examples. These can be pasted with the answers between them.
 const example = /^\s*> /;
 
+// The current view is the same for everybody. Other pages may have one of their own, and find that again.
+async function runInView(lines, signal) {
+  const own = quoted(view), current = "$root.view.current.name";
+  const [others = ""] = await evaluate(current) ?? [];
+  const giveBack = `IF \${${current} == ${own}} VIEW_SET ${quoted(others)}`;
+  try {
+    const replies = await run([`IF \${${current} != ${own}} VIEW_SET ${own}`, ...lines, `CECHO =\${${current}}`, giveBack], signal);
+    view = replies?.at(-2)?.match(/^303 O\.K\. =(.+)/)?.[1] ?? view;
+    return replies?.slice(1);
+  } catch (problem) {
+    await run([giveBack]);  // those behind a command that was stopped do not run
+    throw problem;
+  }
+}
+
 async function answer(text) {
   const all = text.split("\n").filter(line => line.trim()), examples = all.filter(line => example.test(line));
   const lines = examples.length ? examples.map(line => line.replace(example, "")) : all;
@@ -47,7 +64,7 @@ async function answer(text) {
   const stop = new AbortController();
   running.add(stop);
   const problem = () => stop.signal.aborted ? "Stopped." : "500 The program does not answer.";
-  const replies = await run(lines.map(asText), stop.signal).catch(() => lines.map(problem));
+  const replies = await runInView(lines.map(asText), stop.signal).catch(() => lines.map(problem));
   running.delete(stop);
   if (!replies) return location.reload();
   block.replaceChildren(...lines.flatMap((line, i) => [
@@ -71,8 +88,9 @@ function showHints() {
   }));
 }
 
-// `done` is called after each command.
-export async function openConsole(done) {
+// `shown` is the name of the page's view; `done` is called after each command.
+export async function openConsole(shown, done) {
+  view = shown;
   afterCommand = done;
   form.addEventListener("submit", event => {
     event.preventDefault();

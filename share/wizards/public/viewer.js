@@ -516,7 +516,7 @@ async function start() {
   new ResizeObserver(followSize).observe(canvas);
   receive();
   listenToControls();
-  openConsole(() => view.inTurn(followCommand));
+  openConsole(view.name, () => view.inTurn(followCommand));
   canvas.focus();
 }
 
