@@ -585,7 +585,7 @@ def without_volume(binary):
 
 def patients(binary):
     """The page names the patient before the series, and tells of volumes that no LOAD brought what it would answer."""
-    server = Server(binary, "first")
+    server = Server(binary, "first", macros={"film": "CECHO ${$root.view.Main.zoom = $root.view.Main.zoom * 1.001}\n"})
     for folder, name, places in (("first", "Müller-Lüdenscheidt^Anna Katharina Theodora Wilhelmine^^^", (0, 1, 3, 4, 5)),
                                  ("second", "Gräßlich^Zoë", range(5))):
         (server.work / folder).mkdir()
@@ -607,6 +607,11 @@ def patients(binary):
         browser.press("Enter", 13)
         browser.wait_for(text.format("patient") + " === 'Gräßlich, Zoë'")
         check(browser.run(text.format("faults")) == "", "nothing is missing")
+        # Also while the picture moves all the time, and somebody else goes on to another patient.
+        line = server.line()
+        for command in "TIMER_ADD -s 0.05 ! film", "LOAD -R first":
+            line.command(command)
+        browser.wait_for(text.format("patient") + ".startsWith('Müller-Lüdenscheidt')")
 
 
 def main():

@@ -45,10 +45,13 @@ function connect(name) {
       measure();
       page.notice.hidden = true;
       if (advice) tell(advice);
-      if (!watching && !canvas.matches(":active")) read();
+      if (watching) return;
+      if (!canvas.matches(":active")) read();
+      keepNames();
     },
     // Perhaps it was somebody else who changed things.
     rest() {
+      playing = 0;
       if (!watching) view.inTurn(follow);
     },
   });
@@ -337,6 +340,30 @@ const faults = {8: "Parts are missing; the log tells which.", 32: "Measures are 
                 128: "Numbers have become equal; the log tells which."};
 const faultsOf = bits => Object.keys(faults).filter(bit => bits & bit).map(bit => faults[bit]).join("\n");
 
+function paintNames(state) {
+  page.patient.textContent = state.patient ?? "";
+  page.series.textContent = state.title || "No volume";
+  main.querySelector("header p").textContent = state.volume ? describe(state) : state.refusal || "LOAD and the name of a file bring one.";
+}
+
+// While a film plays the view does not come to rest, and somebody else may have gone on to another patient.
+let playing = 0;  // since when
+
+async function keepNames() {
+  playing ||= performance.now();
+  if (performance.now() - playing < 1000) return;
+  playing = Infinity;  // until the answer is there
+  const ask = async () => (await evaluate("$root.vol.length() > 3"))?.[0] === "1" ? view.state() : null;
+  const paint = async () => {
+    const state = await ask();
+    if (state) paintNames(state);
+  };
+  const state = await ask().catch(() => null);
+  const others = state && (state.patient !== page.patient.textContent || state.title !== page.series.textContent);
+  if (others) await view.inTurn(paint).catch(() => {});
+  playing = 0;
+}
+
 // Other pages may have given the view their own size.
 async function claim() {
   await refresh();
@@ -396,9 +423,7 @@ async function refresh() {
     if (!untouched || shown !== "1") await run([view.macro(`present ${wantedKind()}`)]);
     return refresh();
   }
-  page.patient.textContent = state.patient ?? "";
-  page.series.textContent = state.title || "No volume";
-  main.querySelector("header p").textContent = state.volume ? describe(state) : state.refusal || "LOAD and the name of a file bring one.";
+  paintNames(state);
   page.faults.textContent = faultsOf(state.faults?.[0]);
   page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
   volume = null;
