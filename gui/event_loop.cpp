@@ -408,6 +408,7 @@ static bool is_up_to_date(const view& where) {
 }
 
 view* draw_current_view() {
+  if (command_turn::has_lost_its_volume()) return nullptr;
   const std::string name = curview ? curview->name : "";
   const uint64_t volume = number_of_current_volume();
   for (int left = 50; left > 0 && curview; --left) {

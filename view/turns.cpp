@@ -68,6 +68,8 @@ command_turn::~command_turn() {
   --interrupted;
 }
 
+bool command_turn::has_lost_its_volume() { return innermost && innermost->volume_ended_ && !curvoxelfield; }
+
 kept_choice::kept_choice() : turn_(innermost) {
   if (!turn_) return;
   if (!std::exchange(turn_->others_ran_, true) && interrupted++ == 0) {
@@ -83,4 +85,5 @@ kept_choice::~kept_choice() {
   if (!turn_) return;
   notice_choice();
   go_to(ours_);
+  if (ours_.volume && !curvoxelfield) turn_->volume_ended_ = true;
 }

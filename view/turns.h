@@ -27,10 +27,14 @@ class ZT_API_CLASS command_turn {
   command_turn(const command_turn&) = delete;
   command_turn& operator=(const command_turn&) = delete;
 
+  // Have others ended the volume of this thread's command, and it has chosen no other one since?
+  static bool has_lost_its_volume();
+
  private:
   friend class kept_choice;
   command_turn* const outer_;
   bool others_ran_ = false;
+  bool volume_ended_ = false;
 };
 
 // Does nothing outside of a turn. A volume that has ended meanwhile leaves the command none.

@@ -23,6 +23,7 @@ def answer(line, expression):
 
 
 macros = {name: BEGIN + command + END for name, command in COMMANDS.items()} | {"end": BEGIN + ASK + "VOL_DEL .\n"}
+macros["lost"] = BEGIN + ASK + "$n = VIEW_SAVE lost.ppm\nRETURN ${$n}\n"
 # Asks twice in a window of the volume's name.
 macros["twice"] = "VOL_SET ${$argv[1]}\n" + "".join(
     f'CECHO ${{$root.step = "{step} of " + $argv[1]}} ${{$root.func.widget.info($argv[1], , , 0, 0, "Go on?")}}\n'
@@ -114,3 +115,12 @@ with Server(sys.argv[1], macros=macros) as server:
     check(answer(other, "$root.vol.current.name") in ("two", "three"), "nobody has a volume")
     other.command("EVENT_INJECT -w one KCLICK 13")
     asker.read_until("\n")
+
+    # Nor does it save the picture of an empty view.
+    for command in "VOL_ADD one 70 70 70", "VOL_SET two":
+        user.command(command)
+    asker = server.line()
+    asker.send("! lost\n")
+    wait_until(lambda: answer(other, "$root.vol.current.name") == "one", "the script does not ask")
+    other.command("VOL_DEL *")
+    check(asker.read_until("\n") == "303 O.K. Macro lost done rc=-1500.", "a picture of nothing")
