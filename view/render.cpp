@@ -236,6 +236,7 @@ static uint32_t scene_shown;
 
 int view_render_all() {
   if (global_config.output_options & rendering_off) return 0;
+  follow_strangers();
   for (view* where = viewroot; where; where = where->next) {
     if (!(where->changed & VIEW_RERENDER)) continue;
     where->changed &= ~VIEW_RERENDER;

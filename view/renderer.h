@@ -89,8 +89,9 @@ struct renderer {
   uint32_t tiles[32] = {};  // changed parts of the layer: bit c of word r, 32 x 32 pixels each, modulo 32
   int32_t combinemode = COMBINE_Z;
   ef_vector selectedpoint;
-  void* vobject = nullptr;  // volume object of the last pass
-  uint64_t stranger = 0;    // number of a volume that it does not draw, as hide_strangers() found
+  void* vobject = nullptr;      // volume object of the last pass
+  uint64_t stranger = 0;        // number of a volume that it does not draw, as hide_strangers() found
+  uint64_t known_stranger = 0;  // the last one
   clip_box clip = {{}, ef_vector_all(INT32_MAX)};
 };
 

@@ -148,19 +148,30 @@ bool shows_strangers(const view& where, const voxelfield& volume) {
   return false;
 }
 
-void hide_strangers() {
+static void look_for_strangers(bool only_among_known) {
   if (!curvoxelfield) return;
   for (view* where = viewroot; where; where = where->next) {
     // Views of other volumes only may be there to be compared.
     const bool shows_current = view_renderer_findfirst_for_voxelfield(where, curvoxelfield);
     for (const renderer_node* node = where->renderers; node; node = node->next) {
-      const voxelfield* const volume = renderer_get_defaultfield(node->instance);
+      renderer& layer = *node->instance;
+      const voxelfield* const volume = renderer_get_defaultfield(&layer);
+      if (only_among_known && (!volume || volume->number != layer.known_stranger)) continue;
       const bool strange =
           shows_current && volume && volume != curvoxelfield && !are_of_one_patient(*curvoxelfield, *volume);
       const uint64_t number = strange ? volume->number : 0;
-      if (std::exchange(node->instance->stranger, number) != number) where->changed |= VIEW_RERENDER;
+      if (strange) layer.known_stranger = number;
+      if (std::exchange(layer.stranger, number) != number) where->changed |= VIEW_RERENDER;
     }
   }
+}
+
+void hide_strangers() { look_for_strangers(false); }
+
+void follow_strangers() {
+  static uint64_t volume;  // at the last picture
+  const uint64_t now = curvoxelfield ? curvoxelfield->number : 0;
+  if (std::exchange(volume, now) != now) look_for_strangers(true);
 }
 
 void gcs_update_viewaligned_bbox_vf2(const voxelfield* volume, const view* where, bbox* box) {

@@ -33,8 +33,10 @@ ZT_API int volume_turn_reltoview(voxelfield* volume, const double* centre, doubl
 // Whether a layer that is drawn shows another patient than the volume.
 bool shows_strangers(const view& where, const voxelfield& volume);
 // To call when another volume comes to be seen. Layers over it that show other patients would pass for his:
-// they are not drawn until it is called for one of their own, or they get another volume.
+// they are not drawn until one of their own is the current one, or they get another volume.
 void hide_strangers();
+// Before each picture: is it the turn of another patient, to whom layers belong that were hidden, or do not?
+void follow_strangers();
 
 // Puts the centre of a voxel where the view is; the camera's axes stay.
 ZT_API void view_go_to_voxel(view* where, const voxelfield& volume, int x, int y, int z);

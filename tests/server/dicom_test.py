@@ -250,6 +250,11 @@ def test_layer_of_another_patient(folder):
             for view in "Main", "second":
                 run(f"VIEW_SET {view}")
                 check(seen() == shown, f"{name}: {seen()} in {view}")
+        # Also when nothing but the volume is chosen, as by somebody who goes back to his patient.
+        run("VOL_SET next", "! generic/view/present axial")
+        for name, shown in (("ct", "pet"), ("next", "next"), ("ct", "pet")):
+            run(f"VOL_SET {name}")
+            check(seen() == shown, f"{name} was chosen: {seen()}")
         # Who puts another volume there, or another patient's, wants to see it.
         run("VOL_SET next", "! generic/view/present axial", f'CECHO ${{{field} = "his"}}')
         check(seen() == "his", "the layer of the next patient")
