@@ -111,8 +111,10 @@ bool has_sources(const voxelfield& volume) {
 }
 
 // Where each slice came from, unless the file knows better.
-void note_source(const voxelfield& volume, const char* path) {
+void note_source(const voxelfield& volume, const char* path, bool converted) {
   if (has_sources(volume)) return;
+  // The program's own files have one scale, whatever the slices had where they came from.
+  if (!converted) settle_scale(volume.metadata);
   const ef_vector everywhere = ef_vector_all(-1);
   volume_metadata_erase_var(volume.metadata, "Data/Path");
   volume_metadata_set_var(volume.metadata, "Data/Path", path, &everywhere);
@@ -145,7 +147,7 @@ int32_t type_of(const volume_metadata* store) {
 }
 
 // What the header says about the volume.
-void apply_metadata(voxelfield* volume, const char* path) {
+void apply_metadata(voxelfield* volume, const char* path, bool converted) {
   const ef_vector everywhere = ef_vector_all(-1);
   volume_metadata* const store = volume->metadata;
   voxel_getfromvars(volume, 3);
@@ -153,7 +155,7 @@ void apply_metadata(voxelfield* volume, const char* path) {
   log_metadata(*store);
   volume_metadata_set_var(store, "Voxel/Sourceformat", "3D32", &everywhere);
   if (is_placeholder(*volume)) volume->flags |= VOL_NOTLOADED;
-  note_source(*volume, path);
+  note_source(*volume, path, converted);
   volume_metadata_dump_vars(store);
   volume_metadata_consolidate(store, &volume->size);
   volume_metadata_dump_vars(store);
@@ -236,7 +238,7 @@ static int read_into(voxelfield* unlisted, const volume_input& input, const char
       });
   if (!complete) return short_read();
   volume_fill_offsets(unlisted);
-  apply_metadata(unlisted, path);
+  apply_metadata(unlisted, path, input.converted);
   planes.mark_changed();
   unlisted->changed |= VOLUME_CHANGED;
   return 0;

@@ -63,7 +63,7 @@ class metadata_copy {
   metadata_copy(const metadata_copy&) = delete;
   metadata_copy& operator=(const metadata_copy&) = delete;
 
-  const volume_metadata& get() const { return store_; }
+  volume_metadata& get() { return store_; }
   void set(const char* name, const std::string& text) {
     volume_metadata_set_var(&store_, name, text.c_str(), nullptr);
   }
@@ -122,15 +122,7 @@ void describe_series(const voxelfield& volume) {
 
 void describe_slice(const voxelfield& volume, int z, metadata_copy& slice) {
   copy_slice_metadata(*volume.metadata, z, slice);
-  // The volume's scale, not that of the file from which the slice came.
-  for (const std::string key : {"Dicom/(0028,1052)RescaleIntercept", "Dicom/(0028,1053)RescaleSlope"}) {
-    const std::string any = key.substr(0, key.find(')') + 1) + "*", first = "**" + any;
-    const std::string scale = metadata_text(&slice.get(), first.c_str());
-    if (scale.empty()) continue;
-    slice.erase(first.c_str());
-    slice.erase(any.c_str());
-    slice.set(key.c_str(), scale);
-  }
+  settle_scale(&slice.get());
   const double* const size = volume.metadata->physicalsize;
   const double* const normal = volume.orientation + 6;
   const bool in_mm = std::string(volume.metadata->physicalsize_unit) == "mm";

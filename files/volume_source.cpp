@@ -22,6 +22,7 @@ volume_source::volume_source(const char* path, std::span<const converter> conver
   type_ = stored_type_;
   if (std::ranges::find(converters, type_, &converter::type) != converters.end()) {
     input_.source = open_again(data);
+    input_.converted = true;
     data = convert_data(data, converters, &type_, &programs_);
   }
   if (data < 0) return;

@@ -13,6 +13,7 @@ struct volume_input {
   FILE* stream;
   // What the stream was converted from, if that is a plain file: voxels may be left in there.
   FILE* source = nullptr;
+  bool converted = false;  // from a format of other programs
 };
 
 class volume_source {

@@ -456,6 +456,17 @@ void volume_set_scale(voxelfield* volume, const grey_scale& scale) {
   volume->metadata->hu_factor = scale.slope;
 }
 
+void settle_scale(volume_metadata* store) {
+  for (const std::string key : {"Dicom/(0028,1052)RescaleIntercept", "Dicom/(0028,1053)RescaleSlope"}) {
+    const std::string any = key.substr(0, key.find(')') + 1) + "*", first = "**" + any;
+    const std::string scale = metadata_text(store, first.c_str());
+    if (scale.empty()) continue;
+    for (const std::string& name : {first, any})
+      while (volume_metadata_erase_var(store, name.c_str()) == 0) continue;
+    volume_metadata_set_var(store, key.c_str(), scale.c_str(), nullptr);
+  }
+}
+
 int voxel_hasHU(const voxelfield* volume) {
   return volume && volume->metadata && volume->metadata->hu_factor != 0;
 }

@@ -90,6 +90,8 @@ grey_scale volume_scale(const voxelfield& volume);
 void volume_set_scale(voxelfield* volume, const grey_scale& scale);  // of all slices
 const extrafield* volume_greys(const voxelfield& volume);  // null when a script's field is in their place
 number_range volume_numbers(const voxelfield& volume);     // of all its grey values
+// The volume's scale becomes that of each slice, in place of those in the files that the slices came from.
+void settle_scale(volume_metadata* store);
 ZT_API const char* voxel_HU_Unitname(const voxelfield* volume);
 // Of photographs, and of scans whose files do not tell where the patient lay, nobody knows the sides.
 ZT_API bool volume_has_sides(const voxelfield& volume);

@@ -420,16 +420,21 @@ def test_frames_with_places(folder):
 
 
 def test_frames_read_again(folder):
-    """LOAD_SLICES puts each frame where it was, behind a missing one, too, and with its numbers."""
+    """LOAD_SLICES puts each frame where it was, behind a missing one, too, and with its numbers, also when the
+    volume was saved meanwhile."""
     write_frames(folder / "frames.dcm", [4, 0, 1, 5, 2])
+    saved = f"SAVE {folder}/saved", f"LOAD -R {folder}/saved"
     with Server(program) as server:
         line = server.line()
+        for change, slices in ((), 6), (saved, 6), (("VOL_COLLAPSE . sum z SUM", *saved), 1):
+            for command in f"LOAD -R {folder}/frames.dcm", *change:
+                check(line.command(command)[0][0] == "3", command)
+            before = rescaled(line, folder / "grey")
+            check(len(before) == slices * WIDTH * HEIGHT, "the place of the missing frame")
+            check(line.command("LOAD_SLICES") == ["303 O.K. Slices loaded."], f"{change}: LOAD_SLICES")
+            after = rescaled(line, folder / "grey")
+            check(max(abs(a - b) for a, b in zip(before, after)) < 0.1, f"{change}: {before} {after}")
         line.command(f"LOAD -R {folder}/frames.dcm")
-        before = rescaled(line, folder / "grey")
-        check(len(before) == 6 * WIDTH * HEIGHT, "the place of the missing frame")
-        check(line.command("LOAD_SLICES") == ["303 O.K. Slices loaded."], "LOAD_SLICES")
-        after = rescaled(line, folder / "grey")
-        check(max(abs(a - b) for a, b in zip(before, after)) < 0.1, f"{before} {after}")
         # A single frame is in the file as it was stored.
         for command in ("CECHO ${$root.vol.current.clip.min[2] = 5}", "VOL_CUT", "LOAD_SLICES", f"SAVE -s {folder}/last",
                         f"LOAD -R {folder}/last"):
