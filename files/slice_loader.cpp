@@ -1,5 +1,6 @@
 // Loading the slices of a volume from the files that its metadata names.
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <cstdio>
@@ -69,6 +70,7 @@ struct slice_entry {
   ef_vector position;
   grey_scale scale;
   const char* range;  // of its numbers, as a converter tells it, or null
+  bool read = false;
 };
 
 std::vector<slice_entry> slices_of(const voxelfield& volume) {
@@ -118,6 +120,14 @@ std::optional<grey_scale> needed_scale(const voxelfield& volume, const std::vect
       volume.flags & VOL_NOTLOADED || *metadata_text(volume.metadata, "**Dicom/(0028,1053)*");
   if (!had_others || scales.empty() || scales[0] == volume_scale(volume)) return std::nullopt;
   return scales[0];
+}
+
+// Has the scale a grey value for all numbers of the other one?
+bool reaches(const grey_scale& scale, const grey_scale& other) {
+  return std::ranges::all_of(std::array{0.0, largest_grey}, [&](double grey) {
+    const double there = (other.number(grey) - scale.intercept) / scale.slope;
+    return there > -0.5 && there < largest_grey;
+  });
 }
 
 // The picture's grey values with another scale.
@@ -175,7 +185,7 @@ class slice_loader {
     waitbarExit();
     if (stored_ == 0) return 0;
     volume_->type = type_;
-    if (scale_) volume_set_scale(volume_, *scale_);
+    if (scale_) change_scale(*scale_);
     return stored_;
   }
 
@@ -186,7 +196,20 @@ class slice_loader {
   }
 
  private:
-  void read_file(const std::string& path, std::span<const slice_entry> wanted, int worker) {
+  // Slices that could not be read keep their numbers: the scale has to reach these, too.
+  void change_scale(const grey_scale& of_read) {
+    const grey_scale before = volume_scale(*volume_);
+    grey_scale all = of_read;
+    if (!(volume_->flags & VOL_NOTLOADED) && !std::ranges::all_of(entries_, &slice_entry::read)) {
+      all = reaches(before, of_read) ? before : common_scale(std::array{before, of_read});
+      const ef_vector slice = {{volume_->size[0], volume_->size[1], 1, 1, 1, 1, 1, 1}};
+      for (const slice_entry& entry : entries_)
+        volume_rescale(volume_, entry.position, slice, entry.read ? of_read : before, all);
+    }
+    volume_set_scale(volume_, all);
+  }
+
+  void read_file(const std::string& path, std::span<slice_entry> wanted, int worker) {
     const auto store = [&](const slice_picture& picture) {
       const auto entry = std::ranges::lower_bound(wanted, picture.number, {}, &slice_entry::number);
       if (entry == wanted.end() || entry->number != picture.number) return;
@@ -196,6 +219,7 @@ class slice_loader {
       if (scale_) rescale(picture, entry->scale, *scale_);
       slice_planes(volume_, entry->position).store(picture, merge_);
       type_ = type_with(*volume_, picture);
+      entry->read = true;
       ++stored_;
     };
     std::string converted;

@@ -443,6 +443,20 @@ number_range volume_numbers(const voxelfield& volume) {
   return {lowest, highest, scale.slope == 1 && scale.intercept == std::round(scale.intercept)};
 }
 
+void volume_rescale(voxelfield* volume, const ef_vector& position, const ef_vector& size,
+                    const grey_scale& from, const grey_scale& to) {
+  const extrafield* const field = volume_greys(*volume);
+  if (!field || from == to) return;
+  const field_layout layout(*field);
+  const size_t first_plane = layout.plane(position), first_element = layout.element(position);
+  const size_t rows = box_walk::count(size, 1, 8);
+  walk_box(size, 1, 8, 0, rows, rows * size[0] * sizeof(uint16_t), [&](const ef_vector& row, size_t) {
+    uint16_t* const greys =
+        field->plane<uint16_t>(first_plane + layout.plane(row)) + first_element + layout.element(row);
+    std::transform(greys, greys + size[0], greys, grey_coder(from, to));
+  });
+}
+
 void volume_set_scale(voxelfield* volume, const grey_scale& scale) {
   const auto set = [&](const char* name, double number) {
     char text[32];

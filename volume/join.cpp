@@ -72,21 +72,6 @@ std::optional<grey_scale> shared_scale(std::span<voxelfield* const> members) {
   return scale_for(all.lowest, all.highest, all.whole);
 }
 
-// Of the part with that size at the position.
-void rescale(voxelfield* volume, const ef_vector& position, const ef_vector& size, const grey_scale& from,
-             const grey_scale& to) {
-  const extrafield* const field = volume_greys(*volume);
-  if (!field || from == to) return;
-  const field_layout layout(*field);
-  const size_t first_plane = layout.plane(position), first_element = layout.element(position);
-  const size_t rows = box_walk::count(size, 1, 8);
-  walk_box(size, 1, 8, 0, rows, rows * size[0] * sizeof(uint16_t), [&](const ef_vector& row, size_t) {
-    uint16_t* const greys =
-        field->plane<uint16_t>(first_plane + layout.plane(row)) + first_element + layout.element(row);
-    std::transform(greys, greys + size[0], greys, grey_coder(from, to));
-  });
-}
-
 // ---- Geometry ----
 
 void inherit_flags(voxelfield* target, const voxelfield* member) {
@@ -219,7 +204,7 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
     throw std::bad_alloc();
   }
 
-  if (scale) rescale(target, ef_vector_null, old_size, volume_scale(*target), *scale);
+  if (scale) volume_rescale(target, ef_vector_null, old_size, volume_scale(*target), *scale);
   volume_metadata_expand(target->metadata, dimension, 0, first);
   ef_vector position;
   position[dimension] = first;
@@ -229,7 +214,7 @@ int volumes_join(voxelfield* target, std::span<voxelfield* const> members, int d
     add_metadata(target->metadata, member->metadata);
     voxel_redim_field(member, dimensions);
     move_into(target, member, position);
-    if (scale) rescale(target, position, member->size, volume_scale(*member), *scale);
+    if (scale) volume_rescale(target, position, member->size, volume_scale(*member), *scale);
     extrafield_del_all(&member->fields);
     inherit_flags(target, member);
     position[dimension] += size;
@@ -257,8 +242,8 @@ int voxel_join_fields(voxelfield* a, voxelfield* b, int dimension) {
   position[dimension] = first;
   if (voxel_copy_into(a, b, &position) != 0) return -1;
   if (scale) {
-    rescale(a, ef_vector_null, old_size, volume_scale(*a), *scale);
-    rescale(a, position, b->size, volume_scale(*b), *scale);
+    volume_rescale(a, ef_vector_null, old_size, volume_scale(*a), *scale);
+    volume_rescale(a, position, b->size, volume_scale(*b), *scale);
   }
 
   volume_metadata_expand(a->metadata, dimension, 0, first);
@@ -367,7 +352,7 @@ voxelfield* volumes_stack(const char* name, const std::vector<voxelfield*>& memb
     }
     add_metadata(stack->metadata, member->metadata);
     move_into(stack, member, position);
-    if (scale) rescale(stack, position, member->size, volume_scale(*member), *scale);
+    if (scale) volume_rescale(stack, position, member->size, volume_scale(*member), *scale);
     extrafield_del_all(&member->fields);
     inherit_flags(stack, member);
   }

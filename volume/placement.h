@@ -90,6 +90,9 @@ grey_scale volume_scale(const voxelfield& volume);
 void volume_set_scale(voxelfield* volume, const grey_scale& scale);  // of all slices
 const extrafield* volume_greys(const voxelfield& volume);  // null when a script's field is in their place
 number_range volume_numbers(const voxelfield& volume);     // of all its grey values
+// Other grey values for the same numbers, in the part with that size at the position.
+void volume_rescale(voxelfield* volume, const ef_vector& position, const ef_vector& size,
+                    const grey_scale& from, const grey_scale& to);
 // The volume's scale becomes that of each slice, in place of those in the files that the slices came from.
 void settle_scale(volume_metadata* store);
 ZT_API const char* voxel_HU_Unitname(const voxelfield* volume);

@@ -781,6 +781,25 @@ def test_differing_scales(folder):
                 check(line.command(f"SAVE -s {folder}/source") == ["504 Error: Error saving file."], "SAVE -s has one scale")
 
 
+def test_unread_slices(folder):
+    """Slices whose files are gone keep their numbers when the others are read again with another scale."""
+    for name, scale in (("a", 0.5), ("b", 3.0), ("c", 20.0)):
+        (folder / name).mkdir()
+        write_slice(folder / name / "0.dcm", 1, g0028_1052=0.0, g0028_1053=scale)
+    with Server(program) as server:
+        line = server.line()
+        for number, name in enumerate("abc", 1):
+            line.command(f"LOAD {folder}/{name}")
+            value(line, f"$root.vol.current.selnum = {number}")
+        check(line.command("VOL_JOIN z") == ["301 O.K."], "VOL_JOIN")
+        (folder / "b" / "0.dcm").unlink()
+        partly = ["303 O.K. Slices loaded. Some could not be read; the log tells which."]
+        check(line.command("LOAD_SLICES") == partly, "LOAD_SLICES")
+        found = rescaled(line, folder / "grey")
+        expected = [scale * pixel for scale in (0.5, 3, 20) for pixel in picture(1)]
+        check(len(found) == len(expected) and max(abs(a - b) for a, b in zip(found, expected)) <= 20, f"{found}")
+
+
 def run(name):
     with tempfile.TemporaryDirectory() as directory:
         globals()[name](pathlib.Path(directory))
