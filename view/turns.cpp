@@ -34,8 +34,9 @@ static choice_of_objects chosen, noticed;
 
 static void notice_choice() {
   const choice_of_objects now = current_objects();
-  // The volume behind one that has ended was chosen by nobody.
-  if (std::exchange(current_volume_was_chosen, false)) chosen.volume = now.volume;
+  // The volume behind one that has ended was chosen by nobody. If that was chosen last, all go on behind it.
+  const bool choice_has_ended = now.volume && !get_voxelfield_with(chosen.volume);
+  if (std::exchange(current_volume_was_chosen, false) || choice_has_ended) chosen.volume = now.volume;
   if (std::tie(now.view, now.renderer) != std::tie(noticed.view, noticed.renderer)) {
     chosen.view = now.view;
     chosen.renderer = now.renderer;

@@ -109,12 +109,16 @@ with Server(sys.argv[1], macros=macros) as server:
     check(take_turns("VOL_SET two", "VOL_SET one") == "one", "the last choice is lost")
 
     # Only the script whose volume has ended has none.
+    other.command("VOL_ADD four 20 20 20")
     asker = begin("one")
     other.command("VOL_DEL one")
+    behind = answer(other, "$root.vol.current.name")
+    check(behind in ("two", "three"), f"{behind} is behind it")
     go_on("one")
-    check(answer(other, "$root.vol.current.name") in ("two", "three"), "nobody has a volume")
+    check(answer(other, "$root.vol.current.name") == behind, "others lose the volume that they went on with")
     other.command("EVENT_INJECT -w one KCLICK 13")
     asker.read_until("\n")
+    check(answer(other, "$root.vol.current.name") == behind, "the end of a script takes others to another patient")
 
     # Nor does it save the picture of an empty view.
     for command in "VOL_ADD one 70 70 70", "VOL_SET two":
