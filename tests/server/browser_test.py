@@ -130,11 +130,10 @@ def slices(browser, server):
     browser.run("""{
       const {fetch} = window;
       window.fetch = (address, ...more) => address === "/CMD/XML" ? Promise.reject(new TypeError) : fetch(address, ...more);
-      window.mend = () => window.fetch = fetch;
+      setTimeout(() => window.fetch = fetch, 2000);  // what was sent before may wait for that
     }""")
     mouse("mouseWheel", *place, deltaX=0, deltaY=120)
     browser.wait_for(text.format("slice-text") + f" === '{first + 4} of 312'")
-    browser.run("new Promise(done => setTimeout(done, 300)).then(mend).then(() => {})")
     wait_until(lambda: abs(numbers(line, shown)[0] - before[0]) > 0.9, "the picture stays behind")
     mouse("mouseWheel", *place, deltaX=0, deltaY=-120)
     browser.wait_for(text.format("slice-text") + f" === '{first + 3} of 312'")
