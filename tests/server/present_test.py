@@ -98,6 +98,20 @@ def turned_belly(x, y, z):
     return belly(x, y, z) if 8 <= y < 36 else 0
 
 
+# A head from which the same one was taken away, when it lay a little aside: noise is left, and edges.
+def moved(x, y, z):
+    seen = (x - 20) ** 2 + (y - 20) ** 2 < 380
+    return ct(x + 4, y, z) - ct(x, y, z) + (31 * x + 17 * y + 7 * z) % 21 - 10 if seen else 0
+
+
+# Blood that flows down in an MR of phases: what lies still is near 0, and air anywhere.
+def flow(x, y, z):
+    place = (x - 20) ** 2 + (y - 20) ** 2
+    if place > 380:
+        return (7919 * x * y + 4729 * y * z + 31 * x * z * z) % 8191 - 4095
+    return -1500 if place < 9 else (31 * x + 17 * y + 7 * z) % 121 - 60
+
+
 # Its air alone, as when lungs were cut out.
 def lungs(x, y, z):
     return min(turned(x, y, z), 0) if (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 300 else 0
@@ -138,8 +152,8 @@ def vessels(x, y, z):
 def greys_fit(line, folder):
     """Slices are neither white nor black, and scans not taken for labels."""
     for name, grey in (("atlas", atlas), ("angiogram", angiogram), ("clipped", clipped), ("turned", turned), ("belly", belly),
-                       ("turned_belly", turned_belly), ("lungs", lungs), ("tracer", tracer), ("cells", cells),
-                       ("vessels", vessels)):
+                       ("turned_belly", turned_belly), ("moved", moved), ("flow", flow),
+                       ("lungs", lungs), ("tracer", tracer), ("cells", cells), ("vessels", vessels)):
         with open(f"{folder}/{name}.nii", "wb") as file:
             file.write(nifti(40, grey))
     # Scanners choose another window for each slice: the first ones hold little.
@@ -172,6 +186,10 @@ def greys_fit(line, folder):
         window = {tag: dicom.numbers(tag, number) for tag, number in (("0028,1050", centre), ("0028,1051", width))}
         dicom.write(folder / name / "0.dcm", [grey(i) + 71 * i % 130 for i in range(256)], 16, 16, 0, signed=True,
                     g0008_0060="CT", further=window if width else None)
+    # Blood with a contrast medium, from which the CT before it was taken away.
+    (folder / "blood").mkdir()
+    dicom.write(folder / "blood" / "0.dcm", [0 if i < 64 else 350 if i % 16 == 5 else 37 * i % 121 - 60 for i in range(256)], 16, 16, 0,
+                signed=True, g0008_0060="CT")
     # What was marked in a CT, in its place.
     (folder / "marks").mkdir()
     dicom.write(folder / "marks" / "0.dcm", [int(i > 30) for i in range(64)], 8, 8, 0, g0008_0060="CT")
@@ -179,6 +197,8 @@ def greys_fit(line, folder):
                                      ("angiogram.nii", (-300, 0), (500, 900)), ("clipped.nii", (0, 0), (80, 200)),
                                      ("turned.nii", (-160, -160), (240, 240)), ("belly.nii", (-160, -160), (240, 240)),
                                      ("turned_belly.nii", (-160, -160), (240, 240)), ("lungs.nii", (-1000, -900), (900, 1000)),
+                                     ("moved.nii", (-1100, -1000), (1000, 1100)), ("flow.nii", (-4095, -4095), (3000, 4095)),
+                                     ("blood", (-350, -350), (350, 350)),
                                      ("tracer.nii", (0, 0), (1000, 1530)),
                                      ("cells.nii", (0, 0), (200, 340)),
                                      ("vessels.nii", (0, 0), (250, 700)),
