@@ -112,6 +112,12 @@ def flow(x, y, z):
     return -1500 if place < 9 else (31 * x + 17 * y + 7 * z) % 121 - 60
 
 
+# A body in a scan whose voxels were repeated.
+def enlarged(x, y, z):
+    x, y, z = x // 6, y // 6, z // 6
+    return 400 + (31 * x * y + 17 * y * z + 7 * x * x + 5 * z * z) % 37 if (2 * x - 5) ** 2 + (2 * y - 5) ** 2 < 28 else 0
+
+
 # Its air alone, as when lungs were cut out.
 def lungs(x, y, z):
     return min(turned(x, y, z), 0) if (x - 20) ** 2 + (y - 20) ** 2 + (z - 20) ** 2 < 300 else 0
@@ -152,7 +158,7 @@ def vessels(x, y, z):
 def greys_fit(line, folder):
     """Slices are neither white nor black, and scans not taken for labels."""
     for name, grey in (("atlas", atlas), ("angiogram", angiogram), ("clipped", clipped), ("turned", turned), ("belly", belly),
-                       ("turned_belly", turned_belly), ("moved", moved), ("flow", flow),
+                       ("turned_belly", turned_belly), ("moved", moved), ("flow", flow), ("enlarged", enlarged),
                        ("lungs", lungs), ("tracer", tracer), ("cells", cells), ("vessels", vessels)):
         with open(f"{folder}/{name}.nii", "wb") as file:
             file.write(nifti(40, grey))
@@ -198,7 +204,7 @@ def greys_fit(line, folder):
                                      ("turned.nii", (-160, -160), (240, 240)), ("belly.nii", (-160, -160), (240, 240)),
                                      ("turned_belly.nii", (-160, -160), (240, 240)), ("lungs.nii", (-1000, -900), (900, 1000)),
                                      ("moved.nii", (-1100, -1000), (1000, 1100)), ("flow.nii", (-4095, -4095), (3000, 4095)),
-                                     ("blood", (-350, -350), (350, 350)),
+                                     ("enlarged.nii", (0, 0), (430, 436)), ("blood", (-350, -350), (350, 350)),
                                      ("tracer.nii", (0, 0), (1000, 1530)),
                                      ("cells.nii", (0, 0), (200, 340)),
                                      ("vessels.nii", (0, 0), (250, 700)),
