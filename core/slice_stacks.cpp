@@ -209,7 +209,8 @@ double growth_of(const row& row, size_t key, bool by_highest) {
 }
 
 // Slices are of one time when a key is equal; or when it counts all slices, and grows evenly from place to
-// place. What makes the fewest times is right. False when no key tells.
+// place: by 1 time by time, by the number of times place by place, or by more when others were counted, too.
+// What makes the fewest times is right. False when no key tells.
 bool find_times(const row& row, size_t copies = 0) {
   const size_t most = std::ranges::max(row.places, {}, &slices::size).size();
   size_t fewest = most + most / 2 + 1;  // with more, keys stand for single slices
@@ -223,9 +224,15 @@ bool find_times(const row& row, size_t copies = 0) {
     for (size_t i = 0; i < row.places.size(); ++i)
       for (slice& s : row.places[i]) s.time = time(s, i);
   };
-  for (size_t key = 0; key < slice_place().order.size(); ++key) consider(key, 0);
+  const auto times = static_cast<double>(most);
+  for (const double growth : {0.0, 1.0, -1.0, times, -times})
+    for (size_t key = 0; key < slice_place().order.size(); ++key) consider(key, growth);
   for (size_t key = 0; key < slice_place().order.size(); ++key)
-    for (const bool by_highest : {false, true}) consider(key, growth_of(row, key, by_highest));
+    for (const bool by_highest : {false, true}) {
+      // Numbers in which every other slice was taken first seem to grow by less. One slice may have a copy.
+      const double growth = growth_of(row, key, by_highest);
+      if (std::abs(growth) >= times - 1) consider(key, growth);
+    }
   return found;
 }
 

@@ -103,6 +103,8 @@ TEST_CASE("slices of different times are never at the same one") {
        [](slice_place& s, int place, int time) { s.order[5] = place * times + time; }},
       {"counted with pictures that are not here",
        [](slice_place& s, int place, int time) { s.order[5] = place * (times + 1) + time; }},
+      {"counted as they were taken, every other one first",
+       [](slice_place& s, int place, int time) { s.order[5] = time * places + 3 * place % places; }},
       {"triggered by a pulse",
        [](slice_place& s, int place, int time) {
          s.order[1] = 500 + (3 * place + 4 * time) % 9;
