@@ -407,8 +407,19 @@ static bool is_up_to_date(const view& where) {
   return true;
 }
 
+// Layers may have volumes of their own.
+static bool has_all_volumes(const view& where) {
+  bool has_any = false;
+  for (const renderer_node* node = where.renderers; node; node = node->next) {
+    if (!renderer_is_on(node->instance)) continue;
+    if (!renderer_get_defaultfield(node->instance)) return false;
+    has_any = true;
+  }
+  return has_any;
+}
+
 view* draw_current_view() {
-  if (command_turn::has_lost_its_volume()) return nullptr;
+  if (command_turn::has_lost_its_volume() && curview && !has_all_volumes(*curview)) return nullptr;
   const std::string name = curview ? curview->name : "";
   const uint64_t volume = number_of_current_volume();
   for (int left = 50; left > 0 && curview; --left) {

@@ -120,11 +120,16 @@ with Server(sys.argv[1], macros=macros) as server:
     asker.read_until("\n")
     check(answer(other, "$root.vol.current.name") == behind, "the end of a script takes others to another patient")
 
-    # Nor does it save the picture of an empty view.
-    for command in "VOL_ADD one 70 70 70", "VOL_SET two":
+    # Nor does it save the picture of an empty view, or half of one, but that of a view with volumes of its own.
+    layer = "CECHO ${{$root.renderer[$root.view.Main.getrenderer(-1)].field = \"{}\"}}"
+    for command in "VIEW_SET Main", layer.format("two"), "RENDERER_ADD over":
         user.command(command)
-    asker = server.line()
-    asker.send("! lost\n")
-    wait_until(lambda: answer(other, "$root.vol.current.name") == "one", "the script does not ask")
-    other.command("VOL_DEL *")
-    check(asker.read_until("\n") == "303 O.K. Macro lost done rc=-1500.", "a picture of nothing")
+    for volume, ended, result in ("two", "one", 0), ("", "one", -1500), ("two", "*", -1500):
+        for command in layer.format(volume), "VOL_ADD one 70 70 70", "VOL_SET two":
+            user.command(command)
+        asker = server.line()
+        asker.send("! lost\n")
+        wait_until(lambda: answer(other, "$root.vol.current.name") == "one", "the script does not ask")
+        other.command(f"VOL_DEL {ended}")
+        reply = asker.read_until("\n")
+        check(reply == f"303 O.K. Macro lost done rc={result}.", f"a picture of \"{volume}\" without {ended}: {reply}")
