@@ -15,6 +15,7 @@
 #include "view/transforms.h"
 #include "view/view.h"
 #include "volume/field_access.h"
+#include "volume/volume_list.h"
 
 affine_map voxel_to_world(const voxelfield& volume, const char* target) {
   affine_map map = voxel_to_world(volume);
@@ -138,12 +139,23 @@ static bool are_of_one_patient(const voxelfield& a, const voxelfield& b) {
   return birth ? *birth : equal("Dicom/(0010,0010)*").value_or(true);
 }
 
+static bool is_drawn(const renderer& layer) {
+  return renderer_is_on(&layer) && layer.combinemode != COMBINE_OFF;
+}
+
 bool shows_strangers(const view& where, const voxelfield& volume) {
   for (const renderer_node* node = where.renderers; node; node = node->next) {
     const renderer& layer = *node->instance;
-    const bool drawn = layer.vobject && renderer_is_on(&layer) && layer.combinemode != COMBINE_OFF;
-    const voxelfield* const other = drawn ? renderer_get_defaultfield(&layer) : nullptr;
+    const voxelfield* const other =
+        layer.vobject && is_drawn(layer) ? renderer_get_defaultfield(&layer) : nullptr;
     if (other && !are_of_one_patient(volume, *other)) return true;
+  }
+  return false;
+}
+
+static bool draws(const view& where, const voxelfield& volume) {
+  for (const renderer_node* node = where.renderers; node; node = node->next) {
+    if (is_drawn(*node->instance) && renderer_get_defaultfield(node->instance) == &volume) return true;
   }
   return false;
 }
@@ -153,12 +165,17 @@ static void look_for_strangers(bool only_among_known) {
   for (view* where = viewroot; where; where = where->next) {
     // Views of other volumes only may be there to be compared.
     const bool shows_current = view_renderer_findfirst_for_voxelfield(where, curvoxelfield);
+    if (only_among_known && !shows_current) continue;  // it shows the same as before
+    // Were nothing else drawn, the last picture would stay, and pass for one of this patient.
+    const bool may_hide = shows_current && (!only_among_known || draws(*where, *curvoxelfield));
     for (const renderer_node* node = where->renderers; node; node = node->next) {
       renderer& layer = *node->instance;
-      const voxelfield* const volume = renderer_get_defaultfield(&layer);
-      if (only_among_known && (!volume || volume->number != layer.known_stranger)) continue;
+      const voxelfield* volume = renderer_get_defaultfield(&layer);
+      if (only_among_known && (!volume || volume->number != layer.known_stranger)) {
+        volume = get_voxelfield_with(layer.stranger);  // which it may get back
+      }
       const bool strange =
-          shows_current && volume && volume != curvoxelfield && !are_of_one_patient(*curvoxelfield, *volume);
+          may_hide && volume && volume != curvoxelfield && !are_of_one_patient(*curvoxelfield, *volume);
       const uint64_t number = strange ? volume->number : 0;
       if (strange) layer.known_stranger = number;
       if (std::exchange(layer.stranger, number) != number) where->changed |= VIEW_RERENDER;

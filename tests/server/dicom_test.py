@@ -255,6 +255,21 @@ def test_layer_of_another_patient(folder):
         for name, shown in (("ct", "pet"), ("next", "next"), ("ct", "pet")):
             run(f"VOL_SET {name}")
             check(seen() == shown, f"{name} was chosen: {seen()}")
+        # Also when the layer has shown a volume of the other patient meanwhile.
+        for name, layer in (("next", "his"), ("ct", "pet")) * 2:
+            run(f"VOL_SET {name}", "VIEW_SAVE picture.ppm", f'CECHO ${{{field} = "{layer}"}}')
+            check(seen() == layer, f"{layer} over {name}: {seen()}")
+        # A layer that is alone in the picture stays: nothing would take its place.
+        main = "$root.renderer[$root.view.current.getrenderer(1)]"
+        run(f"CECHO ${{{main}.combinemode = 8}}", "VOL_SET next")
+        check(seen() == "pet", "a layer without another one")
+        run(f"CECHO ${{{main}.combinemode = 0}}", "VOL_SET ct", "VIEW_SAVE picture.ppm", "VOL_SET next")
+        # Where the next patient has a view of his own it does not matter who is chosen.
+        run(f'CECHO ${{{main}.field = "next"}}')
+        for name in "next", "ct", "later":
+            run(f"VOL_SET {name}")
+            check(seen() == "next", f"{name} was chosen elsewhere: {seen()}")
+        run(f'CECHO .${{{main}.field = ""}}')
         # Who puts another volume there, or another patient's, wants to see it.
         run("VOL_SET next", "! generic/view/present axial", f'CECHO ${{{field} = "his"}}')
         check(seen() == "his", "the layer of the next patient")
