@@ -441,6 +441,13 @@ def several_views(browser, server):
     for command in "VIEW_SET other", "LOAD large.nii", "VIEW_SAVE large.ppm", "VIEW_SET Main":
         check(line.command(command)[0][0] == "3", command)
     browser.wait_for("/^(18|19|20) of 61$/.test(document.querySelector('#slice-text').textContent)")
+    # Unless the script has chosen there what is to be seen.
+    (server.work / "turned.nii").write_bytes(nifti(45, lambda x, y, z: ball(x - 20, y - 20, z - 20)))
+    check(line.command("! turned") == ["303 O.K. Macro turned done rc=0."], "no volume in both views")
+    browser.wait_for("document.querySelector('h1').textContent === 'turned.nii'")
+    check(numbers(line, across.format("Main", "Main"))[0] < 0.1, "the page takes back what a script has chosen")
+    browser.run("document.querySelector('#kinds [value=sagittal]').click()")
+    browser.wait_for("document.querySelector('#kinds [value=sagittal]').ariaPressed === 'true'")
     line.command("VIEW_DEL other")
 
 
@@ -614,8 +621,9 @@ def patients(binary):
 
 
 def main():
-    endless = {"for_ever": ": again\nCECHO x\nGOTO again\n"}
-    with Server(sys.argv[1], sample=True, macros=endless) as server, Browser(1000, 557) as browser:
+    macros = {"for_ever": ": again\nCECHO x\nGOTO again\n",
+              "turned": "VIEW_SET other\nLOAD turned.nii\n! generic/view/present 3d\nVIEW_SET Main\n! generic/view/slice coronal\n"}
+    with Server(sys.argv[1], sample=True, macros=macros) as server, Browser(1000, 557) as browser:
         look(browser, server)
         flight(browser, server)
         late_pictures(browser, server)
