@@ -615,9 +615,11 @@ def patients(binary):
         check(browser.run(text.format("faults")) == "", "nothing is missing")
         # Also while the picture moves all the time, and somebody else goes on to another patient.
         line = server.line()
-        for command in "TIMER_ADD -s 0.05 ! film", "LOAD -R first":
-            line.command(command)
+        line.command("TIMER_ADD -s 0.05 ! film")
+        browser.run("new Promise(done => setTimeout(done, 2000))")  # what was there before has come to rest
+        line.command("LOAD -R first")
         browser.wait_for(text.format("patient") + ".startsWith('Müller-Lüdenscheidt')")
+        check(browser.run(text.format("faults")) == "Parts are missing; the log tells which.", "the faults of another patient")
 
 
 def main():

@@ -45,9 +45,7 @@ function connect(name) {
       measure();
       page.notice.hidden = true;
       if (advice) tell(advice);
-      if (watching) return;
-      if (!canvas.matches(":active")) read();
-      keepNames();
+      if (!watching && !canvas.matches(":active")) read();
     },
     // Perhaps it was somebody else who changed things.
     rest() {
@@ -57,8 +55,10 @@ function connect(name) {
   });
 }
 
-const receive = () =>
-  watch(view.address("JPGM/92/0"), blob => picture.next(blob), () => tell("The program does not answer."));
+const receive = () => watch(view.address("JPGM/92/0"), blob => {
+  if (!watching) keepNames();
+  return picture.next(blob);
+}, () => tell("The program does not answer."));
 
 function tell(text) {
   page.notice.textContent = text;
@@ -344,6 +344,7 @@ function paintNames(state) {
   page.patient.textContent = state.patient ?? "";
   page.series.textContent = state.title || "No volume";
   main.querySelector("header p").textContent = state.volume ? describe(state) : state.refusal || "LOAD and the name of a file bring one.";
+  page.faults.textContent = faultsOf(state.faults?.[0]);
 }
 
 // While a film plays the view does not come to rest, and somebody else may have gone on to another patient.
@@ -424,7 +425,6 @@ async function refresh() {
     return refresh();
   }
   paintNames(state);
-  page.faults.textContent = faultsOf(state.faults?.[0]);
   page.controls.hidden = page.kinds.hidden = page.tips.hidden = !state.volume;
   volume = null;
   if (!state.volume) {
