@@ -12,6 +12,7 @@
 #include "files/slices.h"
 #include "functions/adapter.h"
 #include "language/save_plugins.h"
+#include "view/turns.h"
 #include "view/view.h"
 #include "view/volumes_in_view.h"
 #include "volume/elements.h"
@@ -349,6 +350,7 @@ static const function_row rows[] = {
     {"getrecordmodename", script_function<record_mode_name, "recordmodenum">},
     {"loadfiles", script_function<load_files, "">},
     {"hideStrangers", script_function<hide_strangers>},
+    {"workIn", script_function<command_turn::work_in, "The view must be named.">},
 };
 
 // The messages count their arguments from different ones.

@@ -27,13 +27,22 @@ class ZT_API_CLASS command_turn {
   command_turn(const command_turn&) = delete;
   command_turn& operator=(const command_turn&) = delete;
 
+  // What is left of this thread's command works in that view. It is not chosen for others by that: their own
+  // is the current one again when the turn has ended, unless the command chooses a view.
+  static void work_in(const char* view);
+  // To call when a command has chosen a view, perhaps the current one.
+  static void note_chosen_view();
+
   // Have others ended the volume of this thread's command, and it has chosen no other one since?
   static bool has_lost_its_volume();
 
  private:
   friend class kept_choice;
+  void keep_choice_of_others();
+
   command_turn* const outer_;
-  bool others_ran_ = false;
+  bool others_have_own_ = false;  // choice, which counts when the turn has ended
+  bool has_own_view_ = false;
   bool volume_ended_ = false;
 };
 

@@ -430,6 +430,13 @@ def several_views(browser, server):
     check(numbers(line, "$root.view.other.zoom") == [18], "the view that was typed is forgotten")
     type_line("VIEW_SET Main")
     line.command("VIEW_SET other")
+    browser.type("RETURN 0")
+    browser.press("Enter", 13)
+    browser.wait_for("document.querySelector('#answers').textContent.includes('Returning')")
+    check(line.command(current) == ["303 O.K. other"], "RETURN leaves others the view of the page")
+    type_line("VIEW_SET Main")
+    check(line.command(current) == ["303 O.K. Main"], "the view that was typed is not the current one")
+    line.command("VIEW_SET other")
     # What others load is seen in both.
     (server.work / "shared.nii").write_bytes(nifti(21, ball))
     check(line.command("LOAD shared.nii") == ["303 O.K. File loaded."], "no volume")

@@ -23,6 +23,8 @@ def answer(line, expression):
 
 
 macros = {name: BEGIN + command + END for name, command in COMMANDS.items()} | {"end": BEGIN + ASK + "VOL_DEL .\n"}
+macros["guest"] = ('CECHO .${$root.func.mirel.workIn("Main")}\nVOL_SET one\n' + ASK + "RENDERER_ADD his\n"
+                   'RETURN ${$root.view.current.name == "Main"}\n')
 macros["lost"] = BEGIN + ASK + "$n = VIEW_SAVE lost.ppm\nRETURN ${$n}\n"
 # Asks twice in a window of the volume's name.
 macros["twice"] = "VOL_SET ${$argv[1]}\n" + "".join(
@@ -70,6 +72,14 @@ with Server(sys.argv[1], macros=macros) as server:
 
     check(while_it_asks("ask", choose) == [f"303 O.K. Macro ask done rc={70 ** 3}."], "it goes on with its volume")
     check(answer(other, '$root.view["."].name') == "other", "the view of others is lost")
+    # Who works in a view of his own leaves others theirs, also when they choose another one meanwhile.
+    other.command("VIEW_ADD third")
+    for choice, view in ("VOL_SET three", "other"), ("VIEW_SET third", "third"):
+        found = while_it_asks("guest", lambda: [other.command(command) for command in (choice, "VOL_SET two")])
+        check(found == ["303 O.K. Macro guest done rc=1."], "it goes on in another view")
+        check(answer(other, "$root.view.current.name") == view, f"{view} is no more the view of others")
+        other.command("RENDERER_DEL Main/his")
+    other.command("VIEW_DEL third")
     while_it_asks("end", choose)
     # Without its volume a script has none: it does not go on with another patient.
     user.command("VOL_ADD one 70 70 70")

@@ -14,6 +14,7 @@
 #include "language/results.h"
 #include "language/sync.h"
 #include "modules/command_common/new_names.h"
+#include "view/turns.h"
 #include "view/view.h"
 
 ZT_MODULE(command, tiledeck);
@@ -53,6 +54,7 @@ int view_set(cmdentry* row, cmd_context* context, char* args) {
   currenderer = where->current_renderer;
   sync_send_indirect(reinterpret_cast<void**>(&curview));
   sync_send_indirect(reinterpret_cast<void**>(&currenderer));
+  command_turn::note_chosen_view();
   return call.ok();
 }
 

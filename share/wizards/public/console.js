@@ -1,6 +1,6 @@
 // The command line at the foot of the page, and the replies above it.
 import {run} from "/wizards/public/server.js";
-import {evaluate, quoted} from "/wizards/public/view.js";
+import {quoted} from "/wizards/public/view.js";
 
 const section = document.getElementById("console");
 const [answers, hints] = ["answers", "hints"].map(id => document.getElementById(id));
@@ -36,19 +36,12 @@ const asText = line => line.replace(/^\s*MAN\s+(?!-)/i, "MAN -t ");
 // What stands in front of the commands of the help's examples. These can be pasted with the answers between them.
 const example = /^\s*> /;
 
-// The current view is the same for everybody. Other pages may have one of their own, and find that again.
+// The current view is the same for everybody, and others may work in another one.
 async function runInView(lines, signal) {
-  const own = quoted(view), current = "$root.view.current.name";
-  const [others = ""] = await evaluate(current) ?? [];
-  const giveBack = `IF \${${current} == ${own}} VIEW_SET ${quoted(others)}`;
-  try {
-    const replies = await run([`IF \${${current} != ${own}} VIEW_SET ${own}`, ...lines, `CECHO =\${${current}}`, giveBack], signal);
-    view = replies?.at(-2)?.match(/^303 O\.K\. =(.+)/)?.[1] ?? view;
-    return replies?.slice(1);
-  } catch (problem) {
-    await run([giveBack]);  // those behind a command that was stopped do not run
-    throw problem;
-  }
+  const ownView = `CECHO .\${$root.func.mirel.workIn(${quoted(view)})}`;
+  const replies = await run([ownView, ...lines, "CECHO =${$root.view.current.name}"], signal);
+  view = replies?.at(-1)?.match(/^303 O\.K\. =(.+)/)?.[1] ?? view;
+  return replies?.slice(1);
 }
 
 async function answer(text) {
