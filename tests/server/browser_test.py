@@ -591,7 +591,7 @@ def without_volume(binary):
         browser.run("new Promise(requestAnimationFrame).then(() => {})")
         browser.press("Enter", 13)
         browser.wait_for("document.querySelector('h1').textContent === 'ball'")
-        check(browser.run("document.querySelector('#kinds [value=coronal]').ariaPressed === 'true'"), "another kind of picture")
+        browser.wait_for("document.querySelector('#kinds [value=coronal]').ariaPressed === 'true'")
         errors = server.error_text()
         check("Cannot load nosuch.nii" in errors and "while parsing" not in errors, errors)
 
