@@ -24,15 +24,11 @@ struct layer {
   picture<const rvox> hits;  // the left eye may lack them
 };
 
-bool takes_part(const renderer& instance) {
-  return renderer_is_on(&instance) && instance.combinemode != COMBINE_OFF;
-}
-
 // The first instance in drawing order that is merged and matches.
 template <class Matches>
 const renderer* find_layer(const view& where, Matches&& matches) {
   const renderer_node* node = where.renderers;
-  while (node && !(takes_part(*node->instance) && matches(*node->instance))) node = node->next;
+  while (node && !(renderer_is_merged(*node->instance) && matches(*node->instance))) node = node->next;
   return node ? node->instance : nullptr;
 }
 
@@ -143,7 +139,7 @@ struct merge {
 bool merge::add(const renderer& instance) {
   layer added = {instance.combinemode, picture<const rpix>(instance.fields, side.pixels),
                  picture<const rvox>(instance.fields, side.hits)};
-  if (layers.size() == most_layers || !takes_part(instance) || !fits(added.pixels)) return false;
+  if (layers.size() == most_layers || !renderer_is_merged(instance) || !fits(added.pixels)) return false;
   if (!fits(added.hits)) added.hits = {};
   layers.push_back(added);
   return true;

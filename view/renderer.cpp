@@ -88,6 +88,10 @@ bool renderer_is_on(const renderer* instance) {
   return !volume || volume->number != instance->stranger;
 }
 
+bool renderer_is_merged(const renderer& instance) {
+  return renderer_is_on(&instance) && instance.combinemode != COMBINE_OFF;
+}
+
 ef_vector renderer_get_selectedpoint(const renderer* instance) {
   ef_vector point = instance->selectedpoint;
   const voxelfield* const volume = renderer_get_defaultfield(instance);

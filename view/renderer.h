@@ -117,6 +117,8 @@ ZT_API int renderer_create_vars(renderer* instance);
 ZT_API voxelfield* renderer_get_defaultfield(const renderer* instance);
 // Whether it is drawn: nobody has disabled it, and it shows no stranger.
 ZT_API bool renderer_is_on(const renderer* instance);
+// Whether the view's picture holds it, too.
+bool renderer_is_merged(const renderer& instance);
 // What it shows of a series: the selected point, within the volume's clip box. The series before may have
 // been longer.
 ZT_API ef_vector renderer_get_selectedpoint(const renderer* instance);

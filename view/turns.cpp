@@ -1,6 +1,5 @@
 #include "view/turns.h"
 
-#include <tuple>
 #include <utility>
 
 #include "language/sync.h"

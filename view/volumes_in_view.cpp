@@ -139,15 +139,11 @@ static bool are_of_one_patient(const voxelfield& a, const voxelfield& b) {
   return birth ? *birth : equal("Dicom/(0010,0010)*").value_or(true);
 }
 
-static bool is_drawn(const renderer& layer) {
-  return renderer_is_on(&layer) && layer.combinemode != COMBINE_OFF;
-}
-
 bool shows_strangers(const view& where, const voxelfield& volume) {
   for (const renderer_node* node = where.renderers; node; node = node->next) {
     const renderer& layer = *node->instance;
     const voxelfield* const other =
-        layer.vobject && is_drawn(layer) ? renderer_get_defaultfield(&layer) : nullptr;
+        layer.vobject && renderer_is_merged(layer) ? renderer_get_defaultfield(&layer) : nullptr;
     if (other && !are_of_one_patient(volume, *other)) return true;
   }
   return false;
@@ -155,7 +151,8 @@ bool shows_strangers(const view& where, const voxelfield& volume) {
 
 static bool draws(const view& where, const voxelfield& volume) {
   for (const renderer_node* node = where.renderers; node; node = node->next) {
-    if (is_drawn(*node->instance) && renderer_get_defaultfield(node->instance) == &volume) return true;
+    if (renderer_is_merged(*node->instance) && renderer_get_defaultfield(node->instance) == &volume)
+      return true;
   }
   return false;
 }
